@@ -1,0 +1,155 @@
+#include "framework/MoxType.h"
+
+#include <unordered_map>
+
+#include "framework/Text.h"
+
+namespace Mox {
+
+MoxType* valueType(MoxType*& holder, char const* fullName, uint32_t size) {
+  if (holder) return holder;
+  std::string_view const name = fullName;
+  size_t const colon = name.rfind(':');
+  holder = new MoxType(Name(name.substr(colon == name.npos ? 0 : colon + 1)), nullptr);
+  holder->sizeIs(size);
+  holder->isValueIs(true);
+  holder->hasGenericIfSupportIs(true);
+  MoxType::typeNodeIs(holder, fullName);
+  return holder;
+}
+
+#define MOX_BUILTIN(T, name, size)      \
+  template <>                           \
+  MoxType* Builtin<T>::_fwkType() {     \
+    static MoxType* type = nullptr;     \
+    return valueType(type, name, size); \
+  }
+
+MOX_BUILTIN(bool, "bool", sizeof(bool))
+MOX_BUILTIN(uint8_t, "unsigned char", sizeof(uint8_t))
+MOX_BUILTIN(uint16_t, "unsigned short", sizeof(uint16_t))
+MOX_BUILTIN(uint32_t, "unsigned int", sizeof(uint32_t))
+MOX_BUILTIN(double, "double", sizeof(double))
+MOX_BUILTIN(String8, "Mox::String8", sizeof(String8))
+MOX_BUILTIN(void*, "void*", 0)
+
+#undef MOX_BUILTIN
+
+namespace {
+
+constexpr MoxAttr::AttrFlags readOnly{0x220001, 0x400};
+
+struct NameHash {
+  size_t operator()(Name const& name) const { return name.hash(); }
+};
+
+/** Made on first use and never destroyed, because the load of a library fills it. */
+auto& typeNodes() {
+  static auto& nodes = *new std::unordered_map<Name, MoxType const*, NameHash>;
+  return nodes;
+}
+
+void inheritedAttrIs(MoxType& type, char const* name, MoxType const* valueType, AttributeId id) {
+  type.attributeQEnq(type.type_Attr()->attrIs(name, valueType, nullptr, readOnly, id));
+}
+
+}  // namespace
+
+Ptr<MoxAttr> MoxAttr::find(Name const& name) const {
+  accessCounterInc(2);
+  return Ptr<MoxAttr>(dynamic_cast<MoxAttr*>(members_[name]));
+}
+
+Ptr<MoxAttr> MoxAttr::attrIs(Name name, MoxType const* valueType, MoxAttr* keyAttr,
+                             AttrFlags const& flags, AttributeId id) {
+  auto attr = make<MoxAttr>(std::move(name));
+  attr->valueType_ = valueType;
+  attr->keyAttr_ = Ptr<MoxAttr>(keyAttr);
+  attr->flags_ = flags;
+  attr->id_ = id;
+  members_.newMemberG(attr);
+  return attr;
+}
+
+Ptr<MoxAttr> MoxAttr::attrDel(Name const& name) {
+  auto const attr = find(name);
+  if (attr) members_.deleteMember(attr);
+  return attr;
+}
+
+Ptr<MoxAttr> MoxAttr::copyFor(MoxType& type) const {
+  auto copy = type.type_Attr()->attrIs(name(), valueType_, keyAttr_.ptr(), flags_, id_);
+  copy->keyType_ = keyType_;
+  copy->introspectionFlags_ = introspectionFlags_;
+  copy->arguments_ = arguments_;
+  copy->keyName_ = keyName_;
+  copy->keyPos_ = keyPos_;
+  return copy;
+}
+
+MoxTypeAttr::MoxTypeAttr(MoxType& type) : MoxAttr(type.name()), type_(type) {}
+
+Ptr<MoxAttr> MoxTypeAttr::attrDel(Name const& name) {
+  auto const attr = MoxAttr::attrDel(name);
+  if (attr) type_.attributeQDel(attr.ptr());
+  return attr;
+}
+
+MoxType::MoxType(Name name, MoxType* base)
+    : Entity(std::move(name)), base_(base), node_(make<MoxTypeAttr>(*this)) {
+  flagIs(doNotDisposeBit, true);
+}
+
+void MoxType::typeNodeIs(MoxType const* type, Name const& fullName) {
+  auto const node = typeNodes().emplace(fullName, type).first;
+  if (node->second != type) throw InternalException("two types are named " + fullName);
+  type->fullName_ = fullName;
+}
+
+MoxType const* MoxType::typeNode(Name const& fullName) {
+  auto const node = typeNodes().find(fullName);
+  return node == typeNodes().end() ? nullptr : node->second;
+}
+
+void MoxType::typeFlagIs(MoxTypeFlag flag, bool on) {
+  uint64_t const bit = uint64_t{1} << flag;
+  if (((typeFlags_ & bit) != 0) == on) return;
+  typeFlags_ ^= bit;
+  typeFlagsDoEmbeddedWriteConstraints();
+}
+
+void MoxType::typeFlagsDoEmbeddedWriteConstraints() {
+  bool const isEnum = typeFlags_ >> enumFlag & 1;
+  if (isEnum && !node_->attr("value")) {
+    node_->attrIs("value", Builtin<uint32_t>::_fwkType(), nullptr, readOnly, enumValueId);
+  }
+}
+
+MoxType* Name::_fwkType() {
+  static MoxType* type = nullptr;
+  return valueType(type, "Mox::Name", sizeof(Name));
+}
+
+MoxType* PtrInterface::_fwkType() {
+  static MoxType* type = nullptr;
+  if (!type) {
+    type = new MoxType("PtrInterface", nullptr);
+    MoxType::typeNodeIs(type, "Mox::PtrInterface");
+  }
+  return type;
+}
+
+MoxType* Entity::_fwkType() {
+  static MoxType* type = nullptr;
+  if (type) return type;
+  type = new MoxType("Entity", PtrInterface::_fwkType());
+  type->isEntityIs(true);
+  MoxType::typeNodeIs(type, "Mox::Entity");
+  PtrInterface::_fwkType()->derivedTypeQEnq(type);
+  inheritedAttrIs(*type, "name", Name::_fwkType(), nameId);
+  inheritedAttrIs(*type, "parent", type, parentId);
+  inheritedAttrIs(*type, "version", Builtin<uint32_t>::_fwkType(), versionId);
+  return type;
+}
+
+}  // namespace Mox

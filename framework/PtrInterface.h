@@ -1,0 +1,103 @@
+// Reference-counted objects: the word that carries count and flags, and the base of every object.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+namespace Mox {
+
+class MoxType;
+
+/** The reference word: the count in bits 0 to 28, flags above. A new object has count 1, which its
+ *  creator owns. */
+class VFPtrInterface {
+ public:
+  /** Counts change atomically while this is set. A host sets it before it starts threads. */
+  static bool enableThreadSafePointers;
+
+  VFPtrInterface(VFPtrInterface const&) = delete;
+  VFPtrInterface& operator=(VFPtrInterface const&) = delete;
+
+  void referencesInc() const { referencesAdd(1); }
+  uint32_t references() const { return word_.load(std::memory_order_relaxed) & countBits; }
+
+ protected:
+  static constexpr uint32_t countBits = 0x1fffffff;
+  static constexpr uint32_t notificationActiveBit = 0x20000000;
+  /** The object is being disposed of, or never is: releases start nothing. */
+  static constexpr uint32_t doNotDisposeBit = 0x40000000;
+  static constexpr uint32_t markedForDeletionBit = 0x80000000;
+  static constexpr uint32_t zeroTestBits = countBits | doNotDisposeBit;
+
+  constexpr VFPtrInterface() = default;
+  ~VFPtrInterface() = default;
+
+  bool hasFlag(uint32_t bit) const { return word_.load(std::memory_order_relaxed) & bit; }
+
+  /** Returns the new word. */
+  uint32_t referencesAdd(uint32_t n) const {
+    if (enableThreadSafePointers) return word_.fetch_add(n, std::memory_order_acq_rel) + n;
+    uint32_t const word = word_.load(std::memory_order_relaxed) + n;
+    word_.store(word, std::memory_order_relaxed);
+    return word;
+  }
+
+  /** While counts are atomic this is one step, so that no count change of another thread is lost.
+   *  Returns the new word. */
+  uint32_t flagIs(uint32_t bit, bool on) const {
+    if (enableThreadSafePointers) {
+      return on ? word_.fetch_or(bit) | bit : word_.fetch_and(~bit) & ~bit;
+    }
+    uint32_t const old = word_.load(std::memory_order_relaxed);
+    uint32_t const word = on ? old | bit : old & ~bit;
+    word_.store(word, std::memory_order_relaxed);
+    return word;
+  }
+
+ private:
+  mutable std::atomic<uint32_t> word_{1};
+};
+
+/** Base of every framework object. */
+class PtrInterface : public VFPtrInterface {
+ public:
+  class NotifieeConst;
+  class Notifiee;
+
+  static MoxType* _fwkType();
+
+  virtual void hasNotificationActiveIs(bool on) { flagIs(notificationActiveBit, on); }
+  virtual uint32_t moxAuditErrors(uint32_t) const { return 0; }
+  virtual uint32_t auditErrors(uint32_t n) const {
+    return static_cast<int32_t>(n) < 0 ? 0 : moxAuditErrors(n);
+  }
+  /** The last reference is gone. An override may take a new one, and the object lives on. */
+  virtual void zeroReferencesIs(bool) {}
+  virtual MoxType* fwkType() const { return _fwkType(); }
+  virtual ~PtrInterface();
+
+  /** Releases one reference. Returns what is left of the word under the zero test; after a 0 the
+   *  object is not to be touched again. */
+  uint32_t referencesDec() const {
+    uint32_t const left = referencesAdd(~0u) & zeroTestBits;
+    if (left == 0) handleZeroRef();
+    return left;
+  }
+
+  /** Takes a reference that is never given back. */
+  void referencesLeak() const { referencesInc(); }
+
+  void moxMarkedForDeletionIs(bool on) const { flagIs(markedForDeletionBit, on); }
+
+  /** From the loss of the last reference on. */
+  bool isBeingDisposed() const { return hasFlag(doNotDisposeBit); }
+
+ protected:
+  PtrInterface() = default;
+
+ private:
+  void handleZeroRef() const;
+};
+
+}  // namespace Mox
