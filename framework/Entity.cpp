@@ -22,6 +22,7 @@ String8 Entity::fullName() const {
 }
 
 String8 Entity::attributeString(AttributeId id) const {
+  if (char const* const own = fwkType()->attributeName(id)) return own;
   switch (id) {
     case nameId:
       return "name";

@@ -188,14 +188,15 @@ class HashMap : public HashMapGeneric {
     for (PtrInterface* p = bucketHead(hash); p;) {
       auto* const entry = static_cast<Entry*>(p);
       HashMapLink const& link = *entry;
-      if (link.hash_ >= hash) {
-        if (link.hash_ > hash) return nullptr;
-        if (KeyTraits<K>::equal(key, entry->fwkKey())) return entry;
-      }
+      if (link.hash_ == hash && KeyTraits<K>::equal(key, entry->fwkKey())) return entry;
+      if (link.hash_ > hash) break;
       p = link.next_;
     }
     return nullptr;
   }
+
+  /** Links an entry. One with an equal key gives up its place to it. */
+  void newMember(Ptr<Entry> const& entry) { newMemberG(entry); }
 
   static HashMapVTableGeneric const* moxVTable() { return &keyOps; }
 

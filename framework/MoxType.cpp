@@ -2,38 +2,56 @@
 
 #include <unordered_map>
 
-#include "framework/Text.h"
+#include "framework/Value.h"
 
 namespace Mox {
 
-MoxType* valueType(MoxType*& holder, char const* fullName, uint32_t size) {
+MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops) {
   if (holder) return holder;
   std::string_view const name = fullName;
   size_t const colon = name.rfind(':');
   holder = new MoxType(Name(name.substr(colon == name.npos ? 0 : colon + 1)), nullptr);
-  holder->sizeIs(size);
+  holder->sizeIs(ops ? ops->size : 0);
+  holder->valueOpsIs(ops);
   holder->isValueIs(true);
   holder->hasGenericIfSupportIs(true);
   MoxType::typeNodeIs(holder, fullName);
   return holder;
 }
 
-#define MOX_BUILTIN(T, name, size)      \
-  template <>                           \
-  MoxType* Builtin<T>::_fwkType() {     \
-    static MoxType* type = nullptr;     \
-    return valueType(type, name, size); \
-  }
+template <class T>
+constexpr char const* builtinName = nullptr;
+template <>
+constexpr char const* builtinName<bool> = "bool";
+template <>
+constexpr char const* builtinName<uint8_t> = "unsigned char";
+template <>
+constexpr char const* builtinName<uint16_t> = "unsigned short";
+template <>
+constexpr char const* builtinName<uint32_t> = "unsigned int";
+template <>
+constexpr char const* builtinName<double> = "double";
+template <>
+constexpr char const* builtinName<String8> = "Mox::String8";
 
-MOX_BUILTIN(bool, "bool", sizeof(bool))
-MOX_BUILTIN(uint8_t, "unsigned char", sizeof(uint8_t))
-MOX_BUILTIN(uint16_t, "unsigned short", sizeof(uint16_t))
-MOX_BUILTIN(uint32_t, "unsigned int", sizeof(uint32_t))
-MOX_BUILTIN(double, "double", sizeof(double))
-MOX_BUILTIN(String8, "Mox::String8", sizeof(String8))
-MOX_BUILTIN(void*, "void*", 0)
+template <class T>
+MoxType* Builtin<T>::_fwkType() {
+  static MoxType* type = nullptr;
+  return valueType(type, builtinName<T>, &valueOps<T>);
+}
+template struct Builtin<bool>;
+template struct Builtin<uint8_t>;
+template struct Builtin<uint16_t>;
+template struct Builtin<uint32_t>;
+template struct Builtin<double>;
+template struct Builtin<String8>;
 
-#undef MOX_BUILTIN
+/** Stands for the result of a function that has none. */
+template <>
+MoxType* Builtin<void*>::_fwkType() {
+  static MoxType* type = nullptr;
+  return valueType(type, "void*", nullptr);
+}
 
 namespace {
 
@@ -127,7 +145,7 @@ void MoxType::typeFlagsDoEmbeddedWriteConstraints() {
 
 MoxType* Name::_fwkType() {
   static MoxType* type = nullptr;
-  return valueType(type, "Mox::Name", sizeof(Name));
+  return valueType(type, "Mox::Name", &valueOps<Name>);
 }
 
 MoxType* PtrInterface::_fwkType() {

@@ -10,6 +10,7 @@
 namespace Mox {
 
 class Dir;
+struct ValueOps;
 
 /** A named member of a descriptor's node. Attributes are one kind. */
 class MoxConstraint : public Entity, public HashMapLink {
@@ -161,6 +162,13 @@ class MoxType : public Entity {
   std::vector<Ptr<MoxType>> const& derivedTypes() const { return derivedTypes_; }
   virtual void derivedTypeQEnq(Ptr<MoxType> const& type) { derivedTypes_.push_back(type); }
 
+  /** The name of one of the type's own attributes, null for any other id. */
+  virtual char const* attributeName(AttributeId) const { return nullptr; }
+
+  /** What can be done with the values of a value type; null for other types. */
+  ValueOps const* valueOps() const { return valueOps_; }
+  void valueOpsIs(ValueOps const* ops) { valueOps_ = ops; }
+
   /** A new root entity, null when the type makes none from a name alone. */
   virtual Ptr<Entity> newEntity(Name const&, Dir*) const { return nullptr; }
 
@@ -171,6 +179,7 @@ class MoxType : public Entity {
   mutable Name fullName_;
   uint64_t typeFlags_ = 0;
   uint32_t size_ = 0;
+  ValueOps const* valueOps_ = nullptr;
   Ptr<MoxTypeAttr> node_;
   AttributeQueue attributeQ_;
   std::vector<MoxAttr::Argument> constructorArgs_;
@@ -187,6 +196,6 @@ struct Builtin {
 
 /** Builds the descriptor of a value type that no model module declares, at the first call. `holder`
  *  keeps it. */
-MoxType* valueType(MoxType*& holder, char const* fullName, uint32_t size);
+MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops);
 
 }  // namespace Mox

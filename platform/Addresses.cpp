@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "framework/MoxType.h"
+#include "framework/Value.h"
 
 namespace Kivu {
 namespace {
@@ -86,15 +87,15 @@ IntfId sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCo
 
 Mox::MoxType* IpAddr::_fwkType() {
   static Mox::MoxType* type = nullptr;
-  return Mox::valueType(type, "Kivu::IpAddr", sizeof(IpAddr));
+  return Mox::valueType(type, "Kivu::IpAddr", &Mox::valueOps<IpAddr>);
 }
 Mox::MoxType* EthAddr::_fwkType() {
   static Mox::MoxType* type = nullptr;
-  return Mox::valueType(type, "Kivu::EthAddr", sizeof(EthAddr));
+  return Mox::valueType(type, "Kivu::EthAddr", &Mox::valueOps<EthAddr>);
 }
 Mox::MoxType* IntfId::_fwkType() {
   static Mox::MoxType* type = nullptr;
-  return Mox::valueType(type, "Kivu::IntfId", sizeof(IntfId));
+  return Mox::valueType(type, "Kivu::IntfId", &Mox::valueOps<IntfId>);
 }
 
 }  // namespace Kivu

@@ -42,7 +42,8 @@ class EthAddr {
 
   constexpr EthAddr() = default;
   constexpr explicit EthAddr(Bytes const& bytes) : bytes_(bytes) {}
-  /** Raises a range error for anything but six pairs of hexadecimal digits between colons. */
+  /** Raises a range error for anything but six numbers between colons, each of one or two
+   *  hexadecimal digits. */
   explicit EthAddr(Mox::String8 const& text);
 
   constexpr Bytes const& bytes() const { return bytes_; }

@@ -3,6 +3,7 @@
 #include <ostream>
 
 #include "framework/MoxType.h"
+#include "framework/Value.h"
 
 namespace Bridging {
 namespace {
@@ -49,11 +50,11 @@ VlanIdOrNone sequenceToValue(Mox::String8::IteratorConst& it,
 
 Mox::MoxType* VlanId::_fwkType() {
   static Mox::MoxType* type = nullptr;
-  return Mox::valueType(type, "Bridging::VlanId", sizeof(VlanId));
+  return Mox::valueType(type, "Bridging::VlanId", &Mox::valueOps<VlanId>);
 }
 Mox::MoxType* VlanIdOrNone::_fwkType() {
   static Mox::MoxType* type = nullptr;
-  return Mox::valueType(type, "Bridging::VlanIdOrNone", sizeof(VlanIdOrNone));
+  return Mox::valueType(type, "Bridging::VlanIdOrNone", &Mox::valueOps<VlanIdOrNone>);
 }
 
 }  // namespace Bridging

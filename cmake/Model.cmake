@@ -1,0 +1,37 @@
+# Compiles the modules of the model into the library. It is included beside the library, because a
+# target sees only the commands of its own folder.
+
+# In the order in which they are loaded.
+set(platform_modules platform/PlatformTypes.mox)
+set(modules
+  model/IgmpSnoopingConfig.mox
+  model/IgmpSnoopingTypes.mox)
+
+set(generated ${PROJECT_BINARY_DIR}/generated)
+file(MAKE_DIRECTORY ${generated})
+
+# run_moxc(OUTPUTS ARGUMENTS...)
+function(run_moxc outputs)
+  add_custom_command(
+    OUTPUT ${outputs}
+    COMMAND moxc --path model --path platform ${ARGN}
+    DEPENDS moxc ${depends}
+    DEPFILE ${depfile}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+    COMMENT "Compiling the model: ${ARGN}"
+    VERBATIM)
+  target_sources(IgmpSnooping PRIVATE ${outputs})
+endfunction()
+
+foreach(module ${platform_modules} ${modules})
+  cmake_path(GET module STEM name)
+  set(depfile ${generated}/${name}.d)
+  run_moxc("${generated}/${name}.h;${generated}/${name}.cpp" --out ${generated} ${module})
+endforeach()
+
+set(depfile ${generated}/ModelIndex.cpp.d)
+run_moxc(${generated}/ModelIndex.cpp
+  --index ${generated}/ModelIndex.cpp ${platform_modules} -- ${modules})
+
+target_sources(IgmpSnooping PRIVATE model/Load.cpp model/LoadAtStart.cpp)
+target_include_directories(IgmpSnooping PUBLIC ${generated})

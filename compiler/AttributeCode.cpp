@@ -1,0 +1,426 @@
+#include "compiler/AttributeCode.h"
+
+#include <algorithm>
+
+#include "compiler/Names.h"
+#include "compiler/Text.h"
+
+namespace compiler {
+namespace {
+
+/** The code of one kind of attribute, as it comes out. */
+struct KindTemplate {
+  char const* tableKind;
+  char const* accessors;
+  char const* member = "";
+  char const* access = "";
+  enum { noHandler, oneHandler, keyedHandlers } handlers = noHandler;
+};
+
+constexpr char valueAccess[] = "Mox::access<&${Owner}::${x}_, ${id}>()";
+constexpr char getterAccess[] = "Mox::accessBy<&${Owner}::${x}>()";
+
+constexpr KindTemplate valueTemplate{"value",
+                                     R"(  ${T} ${x}() const { return moxGet(${x}_); }
+  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
+)",
+                                     "  ${T} ${x}_${initial};\n", valueAccess,
+                                     KindTemplate::oneHandler};
+
+constexpr KindTemplate handWrittenValueTemplate{
+    "value",
+    R"(  ${T} ${x}() const { return moxGet(${x}_); }
+  void ${x}Is(${P} value);
+)",
+    "  ${T} ${x}_${initial};\n", "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()",
+    KindTemplate::oneHandler};
+
+constexpr KindTemplate counterTemplate{"value",
+                                       R"(  ${T} ${x}() const { return moxGet(${x}_); }
+  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
+  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }
+)",
+                                       "  ${T} ${x}_ = 0;\n", valueAccess,
+                                       KindTemplate::oneHandler};
+
+constexpr KindTemplate countTemplate{"value",
+                                     R"(  ${T} ${x}() const { return moxGet(${x}_); }
+  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
+  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }
+  ${T} ${x}Dec(${T} n) { return moxAdd(${x}_, -n, ${id}); }
+)",
+                                     "  ${T} ${x}_ = 0;\n", valueAccess, KindTemplate::oneHandler};
+
+constexpr KindTemplate computedTemplate{"computed",
+                                        R"(  ${T} ${x}() const;
+  /** Compares with the value that it was given last. The getter does not return that. */
+  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
+)",
+                                        "  ${T} ${x}_ = 0;\n", getterAccess,
+                                        KindTemplate::oneHandler};
+
+constexpr KindTemplate silentTemplate{"silent", "  ${T} ${x}() const { return moxGet(${x}_); }\n",
+                                      "  ${T} ${x}_${initial};\n", getterAccess};
+
+constexpr KindTemplate referenceTemplate{"reference",
+                                         R"(  Mox::Ptr<${T}> ${x}() const { return moxGet(${x}_); }
+  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
+)",
+                                         "  Mox::Ptr<${T}> ${x}_;\n", valueAccess,
+                                         KindTemplate::oneHandler};
+
+constexpr char valueMapAccessors[] =
+    R"(  ${T} ${x}(${PK} key) const { return moxValue(${x}_, key); }
+  void ${x}Is(${PK} key, ${P} value) { moxValueIs(${x}_, key, value, ${id}); }
+  Mox::Ptr<Mox${X}> new${X}(${PK} key, ${P} value) { return moxNewValue(${x}_, key, value); }
+  ${T} ${x}Del(${PK} key) { return moxValueDel(${x}_, key, ${id}); }
+  ${T} ${x}Del(${Map}::Iterator& it) { return moxValueDel(${x}_, it, ${id}); }
+  void ${x}DelAll() { moxValueDelAll(${x}_, ${id}); }
+  void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
+  ${Map} const& ${x}Map() const { return ${x}_; }
+  ${Map}& ${x}Map() { return ${x}_; }
+)";
+
+constexpr KindTemplate valueMapTemplate{"valueMap", valueMapAccessors, "  ${Map} ${x}_;\n",
+                                        valueAccess, KindTemplate::keyedHandlers};
+
+constexpr char countMapAccessors[] =
+    R"(  ${T} ${x}Inc(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, n, ${id}); }
+  ${T} ${x}Dec(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, -n, ${id}); }
+)";
+
+constexpr char childMapAccessors[] =
+    R"(  Mox::Ptr<${T}> ${x}(${PK} key) const { return moxChild(${x}_, key); }
+  ${virtual}Mox::ValidPtr<${T}> ${x}Is(${create}) {
+    return moxChildIs(${x}_, ${key}, ${id}, [&] { return new${X}(${arguments}); }${check});
+  }
+  Mox::Ptr<${T}> new${X}(${create}) {
+    return moxNewChild(${x}_, Mox::make<${T}>(${construct}), ${id});
+  }
+  ${virtual}Mox::Ptr<${T}> ${x}Del(${PK} key) { return moxChildDel(${x}_, key, ${id}); }
+  ${virtual}Mox::Ptr<${T}> ${x}Del(${Map}::Iterator& it) { return moxChildDel(${x}_, it, ${id}); }
+  void ${x}DelAll() { moxChildDelAll(${x}_, ${id}); }
+  ${virtual}void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
+  ${Map} const& ${x}Map() const { return ${x}_; }
+  ${Map}& ${x}Map() { return ${x}_; }
+)";
+
+constexpr KindTemplate childMapTemplate{"childMap", childMapAccessors, "  ${Map} ${x}_;\n",
+                                        "Mox::access<&${Owner}::${x}_, ${id}, &${Owner}::${x}Is>()",
+                                        KindTemplate::keyedHandlers};
+
+constexpr KindTemplate childTemplate{"child",
+                                     R"(  Mox::Ptr<${T}> ${x}() const { return moxGet(${x}_); }
+  Mox::ValidPtr<${T}> ${x}Is(${create}) {
+    return moxChildIs(${x}_, ${id}, [&](${T}&${old}) { return ${isSame}; },
+                      [&] { return new${X}(${arguments}); });
+  }
+  Mox::Ptr<${T}> new${X}(${create}) { return moxNewChild(Mox::make<${T}>(${construct}), ${id}); }
+  Mox::Ptr<${T}> ${x}Del() { return moxChildDel(${x}_, ${id}); }
+)",
+                                     "  Mox::Ptr<${T}> ${x}_;\n",
+                                     "Mox::access<&${Owner}::${x}_, ${id}, &${Owner}::${x}Is>()",
+                                     KindTemplate::oneHandler};
+
+constexpr KindTemplate argumentTemplate{"argument",
+                                        "  ${T} ${x}() const { return moxGet(${x}_); }\n",
+                                        "  ${T} const ${x}_;\n", valueAccess};
+
+constexpr KindTemplate referenceArgumentTemplate{
+    "referenceArgument", "  Mox::Ptr<${T}> ${x}() const { return moxGet(${x}_); }\n",
+    "  Mox::Ptr<${T}> const ${x}_;\n", valueAccess};
+
+constexpr KindTemplate derivedKeyTemplate{"derivedKey",
+                                          R"(  ${T} ${x}() const { return moxGet(fwkKey()); }
+  /** The key of an object that is made from this argument. */
+  static ${T} ${x}From(${from} ${source});
+)",
+                                          "", getterAccess};
+
+constexpr KindTemplate constantTemplate{
+    "constant", "  ${T} ${x}() const { return moxGet<${T}>(${value}); }\n", "", getterAccess};
+
+constexpr KindTemplate readOnlyTemplate{"readOnly", "  ${T} ${x}() const;\n", "", getterAccess};
+
+constexpr KindTemplate aliasTemplate{
+    "alias", "", "",
+    "Mox::accessThrough<&${Owner}::${source}, &${Target}::${target}, &${Target}::${target}Is>()"};
+
+constexpr KindTemplate functionTemplate{"function", "  ${virtual}${T} ${x}(${parameters});\n"};
+
+// Values have no counters, and are changed as a whole.
+
+constexpr KindTemplate fieldTemplate{"argument", "  ${T} ${x}() const { return ${x}_; }\n",
+                                     "  ${T} ${x}_${initial};\n", valueAccess};
+
+constexpr KindTemplate valueConstantTemplate{
+    "constant", "  constexpr ${T} ${x}() const { return ${value}; }\n", "", getterAccess};
+
+KindTemplate const& templateOf(Type const& owner, Attribute const& a) {
+  bool const isOfValue = owner.kind == TypeKind::value;
+  switch (a.kind) {
+    case Kind::value:
+      return a.isHandWritten ? handWrittenValueTemplate : valueTemplate;
+    case Kind::counter:
+      return counterTemplate;
+    case Kind::count:
+      return countTemplate;
+    case Kind::computed:
+      return computedTemplate;
+    case Kind::silent:
+      return silentTemplate;
+    case Kind::reference:
+      return referenceTemplate;
+    case Kind::valueMap:
+    case Kind::countMap:
+      return valueMapTemplate;
+    case Kind::childMap:
+      return childMapTemplate;
+    case Kind::child:
+      return childTemplate;
+    case Kind::argument:
+      return isOfValue ? fieldTemplate : argumentTemplate;
+    case Kind::referenceArgument:
+      return referenceArgumentTemplate;
+    case Kind::derivedKey:
+      return derivedKeyTemplate;
+    case Kind::constant:
+      return isOfValue ? valueConstantTemplate : constantTemplate;
+    case Kind::readOnly:
+      return readOnlyTemplate;
+    case Kind::alias:
+      return aliasTemplate;
+    default:
+      return functionTemplate;
+  }
+}
+
+constexpr char valueEntry[] = R"(  using ${X}Map = Mox::${ordered}ValueMap<${K}, ${T}>;
+  using Mox${X} = Mox::${ordered}ValueEntry<${K}, ${T}>;
+)";
+constexpr char childEntry[] = "  using ${X}Map = Mox::ChildMap<${K}, ${T}>;\n";
+constexpr char wrapperEntry[] = R"(  using Mox${X} = Mox::WrapperEntry<${T}, &${T}::${elementKey}>;
+  using ${X}Map = Mox::HashMap<Mox${X}, ${K}, ${T}>;
+)";
+
+constexpr char oneHandler[] = "  virtual void on${X}() {}\n";
+constexpr char keyedHandlers[] = R"(  virtual void on${X}(${PK}) {}
+  virtual void on${X}moxImmediate() {}
+  virtual void on${X}() {}
+)";
+constexpr char oneCase[] = "    case ${id}: return on${X}();\n";
+constexpr char keyedCase[] = "    case ${id}: return on${X}(*static_cast<${K} const*>(key));\n";
+constexpr char pendingKey[] = "  Mox::PendingKey<${K}> ${x}Pending;\n";
+constexpr char teardown[] = "    del(${x}_, ${id});\n";
+
+/** The words of an attribute that fill its templates. */
+class AttributeWords {
+ public:
+  AttributeWords(Type const& owner, Attribute const& a)
+      : owner_(owner), a_(a), from_(namespaceOf(owner)) {
+    words_ = {
+        {"Owner", cppType(owner, from_)},
+        {"x", a.name},
+        {"X", upperFirst(a.name)},
+        {"id", std::to_string(a.id)},
+        {"virtual", a.isVirtual ? "virtual " : ""},
+        {"ordered", a.isOrdered ? "Ordered" : ""},
+        {"elementKey", a.elementKey.name},
+        {"T", a.type.type ? cppType(*a.type.type, from_) : "void"},
+        {"P", a.type.type ? cppParameter(*a.type.type, from_) : ""},
+        {"initial", a.initial.empty() ? defaultInitial() : " = " + literal()},
+        {"value", a.initial.empty() ? "" : literal()},
+    };
+    if (a.keyType.type) {
+      words_["K"] = cppType(*a.keyType.type, from_);
+      words_["PK"] = cppParameter(*a.keyType.type, from_);
+      words_["Map"] = upperFirst(a.name) + "Map";
+    }
+    if (a.kind == Kind::function) parameters();
+    if (a.kind == Kind::derivedKey) source();
+    if (a.kind == Kind::alias) alias();
+    if (a.kind == Kind::child || a.kind == Kind::childMap) creation();
+  }
+
+  Words const& words() const { return words_; }
+
+ private:
+  /** Numbers start at 0; classes know their own default. */
+  std::string defaultInitial() const {
+    if (!a_.type.type) return "";
+    Type const& type = *a_.type.type;
+    if (type.kind == TypeKind::enumeration) return "{}";
+    bool const isClass =
+        type.kind != TypeKind::builtin || type.name == "String8" || type.name == "Name";
+    return isClass ? "" : type.name == "bool" ? " = false" : " = 0";
+  }
+
+  std::string literal() const {
+    if (a_.initial == "infinity") return "std::numeric_limits<double>::infinity()";
+    Type const& type = *a_.type.type;
+    if (type.kind != TypeKind::enumeration) return a_.initial;
+    // Constants stand beside their type.
+    std::string const name = cppType(type, from_);
+    size_t const colon = name.rfind("::");
+    return (colon == name.npos ? "" : name.substr(0, colon + 2)) + a_.initial;
+  }
+
+  void parameters() {
+    std::vector<std::string> list;
+    for (auto const& parameter : a_.parameters) {
+      list.push_back(cppParameter(*parameter.type.type, from_) + " " + parameter.name);
+    }
+    words_["parameters"] = join(list, ", ");
+  }
+
+  void source() {
+    Attribute const& source = *owner_.attribute(a_.source.name);
+    words_["source"] = source.name;
+    words_["from"] = cppParameter(*source.type.type, from_);
+  }
+
+  void alias() {
+    Attribute const& source = *owner_.attribute(a_.source.name);
+    words_["source"] = source.name;
+    words_["Target"] = cppType(*source.type.type, from_);
+    words_["target"] = a_.target.name;
+  }
+
+  /** How a child is made, found again, and told from another one. */
+  void creation() {
+    Type const& child = *a_.type.type;
+    std::vector<std::string> arguments, construct, same, check;
+    for (auto const& argument : a_.createArguments) {
+      arguments.push_back(argument.name);
+      same.push_back("old." + argument.name + "() == " + argument.name);
+      Attribute const* const attribute = child.attribute(argument.name);
+      if (attribute && attribute->type.type->isCounted()) check.push_back(argument.name);
+    }
+    for (auto const& argument : child.arguments) {
+      bool const isGiven = std::ranges::find(arguments, argument.name) != arguments.end();
+      construct.push_back(isGiven ? argument.name : "this");
+    }
+    words_["create"] = parameterList(child, a_.createArguments, from_);
+    words_["arguments"] = join(arguments, ", ");
+    words_["construct"] = join(construct, ", ");
+    words_["isSame"] = same.empty() ? "true" : join(same, " && ");
+    words_["old"] = same.empty() ? "" : " old";
+    words_["key"] = keyOf(child, arguments);
+    words_["check"] = "";
+    for (auto const& name : check)
+      words_["check"] += fill(checkArgument, {{"T", words_["T"]}, {"a", name}});
+  }
+
+  std::string keyOf(Type const& child, std::vector<std::string> const& arguments) const {
+    if (std::ranges::find(arguments, a_.elementKey.name) != arguments.end()) {
+      return a_.elementKey.name;
+    }
+    return cppType(child, from_) + "::" + a_.elementKey.name + "From(" + join(arguments, ", ") +
+           ")";
+  }
+
+  static constexpr char checkArgument[] = R"(,
+                      [&](${T}& old) {
+                        Mox::needSameArgument(old.name(), "${a}", ${a}.ptr(), old.${a}().ptr());
+                      })";
+
+  Type const& owner_;
+  Attribute const& a_;
+  std::string const from_;
+  Words words_;
+};
+
+std::string traits(Attribute const& a) {
+  std::vector<std::string> names;
+  if (a.isLogged) names.push_back("Mox::isLogged");
+  if (a.isVirtual) names.push_back("Mox::isVirtual");
+  if (a.isOrdered) names.push_back("Mox::isOrdered");
+  if (a.isDefaultCollection) names.push_back("Mox::isDefaultCollection");
+  return join(names, " | ");
+}
+
+/** The line in the table of the type. */
+std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& kind,
+                     Words const& words) {
+  std::string const from = namespaceOf(owner);
+  std::vector<std::string> fields{".id = " + std::to_string(a.id), ".name = \"" + a.name + "\"",
+                                  std::string(".kind = Mox::AttrKind::") + kind.tableKind};
+  auto const add = [&](char const* field, std::string const& value) {
+    if (!value.empty()) fields.push_back(std::string(field) + " = " + value);
+  };
+  add(".traits", traits(a));
+  add(".valueType",
+      a.type.type ? cppDescriptor(*a.type.type, from) : "Mox::Builtin<void*>::_fwkType");
+  add(".keyType", a.keyType.type ? cppDescriptor(*a.keyType.type, from) : "");
+  add(".elementKey", a.elementKey.name.empty() ? "" : "\"" + a.elementKey.name + "\"");
+  if (a.type.type && !a.createArguments.empty()) {
+    add(".arguments", argumentTable(parametersOf(*a.type.type, a.createArguments)));
+  }
+  if (!a.parameters.empty()) add(".arguments", argumentTable(a.parameters));
+  add(".initial", a.initial.empty() ? "" : "\"" + a.initial + "\"");
+  add(".access", fill(kind.access, words));
+  return "    {" + join(fields, ",\n     ") + "},\n";
+}
+
+}  // namespace
+
+AttributeCode codeOf(Type const& owner, Attribute const& a) {
+  KindTemplate const& kind = templateOf(owner, a);
+  Words const words = AttributeWords(owner, a).words();
+  AttributeCode code;
+  code.accessors = documentation(a.comment, "  ") + fill(kind.accessors, words);
+  if (a.kind == Kind::countMap) code.accessors += fill(countMapAccessors, words);
+  code.member = fill(kind.member, words);
+  code.tableRow = tableRow(owner, a, kind, words);
+  if (a.keyType.type) {
+    bool const isChildMap = a.kind == Kind::childMap;
+    bool const isLinked = isChildMap && !a.type.type->key.name.empty();
+    code.entry = fill(!isChildMap ? valueEntry : isLinked ? childEntry : wrapperEntry, words);
+  }
+  if (a.kind == Kind::child || a.kind == Kind::childMap) code.teardown = fill(teardown, words);
+  if (kind.handlers == KindTemplate::oneHandler) {
+    code.handlers = fill(oneHandler, words);
+    code.handlerCase = fill(oneCase, words);
+  }
+  if (kind.handlers == KindTemplate::keyedHandlers) {
+    code.handlers = fill(keyedHandlers, words);
+    code.handlerCase = fill(keyedCase, words);
+    code.pendingKey = fill(pendingKey, words);
+  }
+  return code;
+}
+
+std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> const& arguments) {
+  static auto const name = [] {
+    Type builtin;
+    builtin.kind = TypeKind::builtin;
+    builtin.name = "Name";
+    return builtin;
+  }();
+  std::vector<Parameter> parameters;
+  for (auto const& argument : arguments) {
+    Attribute const* const attribute = type.attribute(argument.name);
+    parameters.push_back({argument.name, {{}, attribute ? attribute->type.type : &name}});
+  }
+  return parameters;
+}
+
+std::string parameterList(Type const& type, std::vector<Reference> const& arguments,
+                          std::string const& from) {
+  std::vector<std::string> list;
+  for (auto const& parameter : parametersOf(type, arguments)) {
+    list.push_back(cppParameter(*parameter.type.type, from) + " " + parameter.name);
+  }
+  return join(list, ", ");
+}
+
+std::string argumentTable(std::vector<Parameter> const& parameters) {
+  std::vector<std::string> list;
+  for (auto const& parameter : parameters) {
+    list.push_back("{\"" + parameter.name + "\", \"" + registeredName(*parameter.type.type) +
+                   "\"}");
+  }
+  return "{{" + join(list, ", ") + "}}";
+}
+
+}  // namespace compiler

@@ -1,0 +1,252 @@
+#include "compiler/Checker.h"
+
+#include <algorithm>
+
+namespace compiler {
+namespace {
+
+uint32_t firstId(TypeKind kind) {
+  switch (kind) {
+    case TypeKind::entity:
+      return 258;
+    case TypeKind::object:
+      return 130;
+    default:
+      return 2;
+  }
+}
+
+class Checker {
+ public:
+  Checker(Program& program, Module& module, Errors& errors)
+      : program_(program), module_(module), errors_(errors) {
+    for (auto const& builtin : program.builtins) visible_.push_back(builtin.get());
+    for (auto const& import : module.imports) addTypes(*program.modules.at(import.name));
+    addTypes(module);
+  }
+
+  void run() {
+    // The arguments come first: the creation of a child asks for those of the child's type.
+    forEachType([&](Type& type) { header(type); });
+    forEachType([&](Type& type) { attributes(type); });
+  }
+
+ private:
+  template <class Visit>
+  static void visitWithNested(Type& type, Visit visit) {
+    visit(type);
+    for (auto& a : type.attributes) {
+      if (!a.nested) continue;
+      a.nested->enclosing = &type;
+      visitWithNested(*a.nested, visit);
+    }
+  }
+  template <class Visit>
+  void forEachType(Visit visit) {
+    for (auto& block : module_.blocks) {
+      for (auto& type : block.types) visitWithNested(*type, visit);
+    }
+  }
+  void addTypes(Module& module) {
+    for (auto& block : module.blocks) {
+      for (auto& type : block.types) {
+        visitWithNested(*type, [&](Type& t) { visible_.push_back(&t); });
+      }
+    }
+  }
+
+  // Names.
+
+  void resolve(TypeReference& reference, Type const& from) {
+    if (reference.name.empty()) return;
+    std::string scope = from.fullName();
+    while (true) {
+      std::string const full = scope.empty() ? reference.name : scope + "::" + reference.name;
+      if ((reference.type = find(full))) return;
+      if (scope.empty()) break;
+      size_t const colon = scope.rfind("::");
+      scope.resize(colon == std::string::npos ? 0 : colon);
+    }
+    reference.type = findShort(reference);
+  }
+
+  Type const* find(std::string const& fullName) const {
+    for (Type const* type : visible_) {
+      if (type->fullName() == fullName) return type;
+    }
+    return nullptr;
+  }
+
+  /** A type of another namespace needs no namespace while only one has its name. */
+  Type const* findShort(TypeReference const& reference) {
+    Type const* found = nullptr;
+    for (Type const* type : visible_) {
+      if (type->name != reference.name) continue;
+      if (found) {
+        error(reference.place, "'" + reference.name + "' is " + found->fullName() + " or " +
+                                   type->fullName() + ": write the namespace");
+        return nullptr;
+      }
+      found = type;
+    }
+    if (!found) error(reference.place, "there is no type '" + reference.name + "'");
+    return found;
+  }
+
+  Attribute const* needAttribute(Type const& type, Reference const& reference) {
+    Attribute const* const found = type.attribute(reference.name);
+    if (!found) error(reference.place, type.name + " has no attribute '" + reference.name + "'");
+    return found;
+  }
+
+  // Types.
+
+  void header(Type& type) {
+    if (std::ranges::count_if(visible_, [&](Type const* other) {
+          return other->fullName() == type.fullName();
+        }) > 1) {
+      error(type.place, "there are two types '" + type.fullName() + "'");
+    }
+    resolve(type.base, type);
+    for (auto& a : type.attributes) {
+      resolve(a.type, type);
+      resolve(a.keyType, type);
+      for (auto& parameter : a.parameters) resolve(parameter.type, type);
+    }
+    for (auto const& argument : type.arguments) {
+      if (isNameArgument(type, argument)) continue;
+      auto const found = std::ranges::find(type.attributes, argument.name, &Attribute::name);
+      if (found == type.attributes.end()) {
+        needAttribute(type, argument);
+      } else {
+        found->kind = argumentKind(*found);
+      }
+    }
+    if (!type.key.name.empty() && type.key.name != "name") needAttribute(type, type.key);
+    if (!type.comparedBy.name.empty()) needAttribute(type, type.comparedBy);
+  }
+
+  /** An entity may be made with its name, which is no attribute of its own. */
+  static bool isNameArgument(Type const& type, Reference const& argument) {
+    return type.kind == TypeKind::entity && argument.name == "name";
+  }
+
+  Kind argumentKind(Attribute const& a) {
+    switch (a.kind) {
+      case Kind::value:
+        return Kind::argument;
+      case Kind::reference:
+        return Kind::referenceArgument;
+      case Kind::pointerArgument:
+        return Kind::pointerArgument;
+      default:
+        error(a.place, "'" + a.name + "' cannot be a constructor argument");
+        return a.kind;
+    }
+  }
+
+  void attributes(Type& type) {
+    uint32_t next = firstId(type.kind);
+    std::set<std::string> names;
+    for (auto& a : type.attributes) {
+      if (!names.insert(a.name).second) error(a.place, "there are two members '" + a.name + "'");
+      if (a.kind == Kind::nestedType) continue;
+      if (!a.hasFixedId) a.id = next++;
+      a.isLogged = type.isReplicated && !a.isLocal && isReplicatedKind(a.kind);
+      if (a.kind == Kind::childMap) childMap(type, a);
+      if (a.kind == Kind::child) createArguments(type, a);
+      if (a.kind == Kind::derivedKey && !a.source.name.empty()) needAttribute(type, a.source);
+      initial(type, a);
+      if (a.type.name.empty() && a.kind != Kind::function) {
+        error(a.place, "'" + a.name + "' has no type");
+      }
+    }
+  }
+
+  static bool isReplicatedKind(Kind kind) {
+    switch (kind) {
+      case Kind::value:
+      case Kind::counter:
+      case Kind::valueMap:
+      case Kind::referenceMap:
+      case Kind::childMap:
+      case Kind::child:
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  void childMap(Type const& owner, Attribute& a) {
+    createArguments(owner, a);
+    if (!a.type.type) return;
+    if (a.elementKey.name == "name") {
+      a.keyType.type = find("Mox::Name");
+    } else if (Attribute const* const key = needAttribute(*a.type.type, a.elementKey)) {
+      a.keyType.type = key->type.type;
+    }
+  }
+
+  /** Unless they are named: all constructor arguments of the child but its owner. */
+  void createArguments(Type const& owner, Attribute& a) {
+    if (!a.type.type) return;
+    Type const& child = *a.type.type;
+    if (!a.createArguments.empty()) {
+      for (auto const& argument : a.createArguments) {
+        if (argument.name != "name") needAttribute(child, argument);
+      }
+      return;
+    }
+    for (auto const& argument : child.arguments) {
+      Attribute const* const attribute = child.attribute(argument.name);
+      if (!attribute || attribute->type.type != &owner) a.createArguments.push_back(argument);
+    }
+  }
+
+  /** A constant of the same type may stand for its value. */
+  void initial(Type const& type, Attribute& a) {
+    if (a.initial.empty() || !a.type.type) return;
+    Attribute const* const constant = type.attribute(a.initial);
+    if (constant && constant->kind == Kind::constant && constant != &a) {
+      a.initial = constant->initial;
+    }
+    if (a.type.type->kind != TypeKind::enumeration) return;
+    bool const isKnown = std::ranges::any_of(
+        a.type.type->constants, [&](Constant const& c) { return c.name == a.initial; });
+    if (!isKnown) error(a.initialPlace, a.type.name + " has no constant '" + a.initial + "'");
+  }
+
+  void error(Place place, std::string const& message) { errors_.add(module_.file, place, message); }
+
+  Program& program_;
+  Module& module_;
+  Errors& errors_;
+  std::vector<Type const*> visible_;
+};
+
+std::unique_ptr<Type> builtin(std::string scope, std::string name, bool isPassedByReference) {
+  auto type = std::make_unique<Type>();
+  type->kind = TypeKind::builtin;
+  type->scope = std::move(scope);
+  type->name = std::move(name);
+  type->isPassedByReference = isPassedByReference;
+  return type;
+}
+
+}  // namespace
+
+void check(Program& program, Module& module, Errors& errors) {
+  Checker(program, module, errors).run();
+}
+
+std::vector<std::unique_ptr<Type>> builtinTypes() {
+  std::vector<std::unique_ptr<Type>> types;
+  for (char const* name : {"bool", "u8", "u16", "u32"}) types.push_back(builtin("", name, false));
+  types.push_back(builtin("", "double", true));
+  types.push_back(builtin("Mox", "Seconds", true));
+  types.push_back(builtin("Mox", "String8", false));
+  types.push_back(builtin("Mox", "Name", false));
+  return types;
+}
+
+}  // namespace compiler

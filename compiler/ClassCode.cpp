@@ -1,0 +1,246 @@
+// Entities and other reference-counted types, with their listener classes and factories.
+
+#include "compiler/AttributeCode.h"
+#include "compiler/Names.h"
+#include "compiler/Text.h"
+#include "compiler/TypeCode.h"
+
+namespace compiler {
+namespace {
+
+constexpr char definition[] = R"(${comment}class ${X} : public ${bases} {
+ public:
+${listenerNames}${entries}  static Mox::TypeTable moxTable;
+  static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
+
+  explicit ${X}(${declaredParameters});
+  ~${X}() override;
+  Mox::MoxType* fwkType() const override { return _fwkType(); }
+${replicated}${key}
+${accessors}
+ private:
+  static Mox::AttrTable moxAttributes[];
+
+${keyText}${members}};
+
+)";
+
+constexpr char listenerNames[] = "  class NotifieeConst;\n";
+constexpr char entityListenerNames[] = "  class NotifieeConst;\n  class Notifiee;\n";
+constexpr char replicated[] = "  bool moxHasAttrLogInterface() const override { return true; }\n";
+constexpr char keyText[] =
+    R"(  std::optional<Mox::String8> moxKeyText() const override { return Mox::keyText(fwkKey()); }
+)";
+
+constexpr char listener[] = R"(/** Hears of the changes of a `${X}`. */
+class ${Q}::NotifieeConst : public Mox::ListenerOf<${Q}, ${ListenerBase}> {
+ public:
+  ~NotifieeConst() override;
+  void handleChange(Mox::AttributeId id, void const* key) override;
+
+${handlers}${pendingKeys}};
+)";
+constexpr char entityListener[] = "class ${Q}::Notifiee : public ${Q}::NotifieeConst {};\n";
+
+constexpr char factory[] = "Mox::Ptr<${Q}> ${factory}(${parameters});\n";
+
+constexpr char source[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
+${rows}};
+constinit Mox::TypeTable ${Q}::moxTable{
+${head}${tableFields}    .attributes = moxAttributes};
+
+${Q}::${X}(${parameters}) : ${initializers} {}
+
+)";
+
+constexpr char plainDestructor[] = "${Q}::~${X}() = default;\n\n";
+constexpr char parentDestructor[] = R"(${Q}::~${X}() {
+  moxTeardown([this](auto del) {
+${teardown}  });
+}
+
+)";
+
+constexpr char listenerSource[] = R"(${Q}::NotifieeConst::~NotifieeConst() = default;
+
+void ${Q}::NotifieeConst::handleChange(Mox::AttributeId id, void const* key) {
+  switch (id) {
+${cases}    default: return ListenerOf::handleChange(id, key);
+  }
+}
+
+)";
+
+constexpr char factorySource[] = R"(Mox::Ptr<${Q}> ${factory}(${parameters}) {
+  return Mox::make<${Q}>(${arguments});
+}
+
+)";
+
+class ClassCode {
+ public:
+  ClassCode(Module const& module, Type const& type)
+      : module_(module), type_(type), from_(namespaceOf(type)) {
+    for (auto const& attribute : type.attributes) {
+      attribute.nested ? addNested(*attribute.nested) : add(codeOf(type, attribute));
+    }
+    words_.merge(Words{
+        {"comment", documentation(type.comment, "")},
+        {"X", type.name},
+        {"Q", localName(type)},
+        {"bases", frameworkBase() + (isKeyed() ? ", public Mox::HashMapLink" : "")},
+        {"parameters", parameterList(type, type.arguments, from_)},
+        {"declaredParameters", declaredParameters()},
+        {"initializers", initializers()},
+        {"ListenerBase",
+         isEntity() ? "Mox::Entity::NotifieeConst" : "Mox::PtrInterface::NotifieeConst"},
+        {"listenerNames", type.isSilent ? ""
+                          : isEntity()  ? entityListenerNames
+                                        : listenerNames},
+        {"replicated", type.isReplicated ? replicated : ""},
+        {"key", isKeyed() ? key() : ""},
+        {"keyText", isKeyed() && isEntity() ? keyText : ""},
+        {"head", tableHead(module, type)},
+        {"tableFields", tableFields()},
+        {"factory", lowerFirst(type.name) + "Factory"},
+        {"arguments", argumentNames()},
+    });
+    if (!words_["pendingKeys"].empty())
+      words_["pendingKeys"] = "\n protected:\n" + words_["pendingKeys"];
+  }
+
+  TypeCode code() const {
+    TypeCode code = nested_;
+    code.definition = fill(definition, words_);
+    code.source += fill(source, words_) +
+                   fill(words_.at("teardown").empty() ? plainDestructor : parentDestructor, words_);
+    code.table = localName(type_) + "::moxTable";
+    if (!type_.isSilent) {
+      code.functions +=
+          fill(listener, words_) + (isEntity() ? fill(entityListener, words_) : "") + "\n";
+      code.source += fill(listenerSource, words_);
+    }
+    if (type_.hasFactory) {
+      code.functions += fill(factory, words_) + "\n";
+      code.source += fill(factorySource, words_);
+    }
+    return code;
+  }
+
+ private:
+  bool isEntity() const { return type_.kind == TypeKind::entity; }
+  bool isKeyed() const { return !type_.key.name.empty(); }
+
+  void add(AttributeCode const& code) {
+    words_["accessors"] += (code.accessors.empty() ? "" : "\n") + code.accessors;
+    words_["entries"] += code.entry;
+    words_["members"] += code.member;
+    words_["handlers"] += code.handlers;
+    words_["cases"] += code.handlerCase;
+    words_["pendingKeys"] += code.pendingKey;
+    words_["teardown"] += code.teardown;
+    words_["rows"] += code.tableRow;
+  }
+
+  void addNested(Type const& type) {
+    TypeCode const code = codeOf(module_, type);
+    words_["entries"] += indented(code.definition) + "\n";
+    words_["rows"] += "    {.id = 0,\n     .name = \"" + type.name +
+                      "\",\n     .kind = Mox::AttrKind::nestedType,\n     .nested = &" +
+                      code.table + "},\n";
+    nested_.functions += code.functions;
+    nested_.source += code.source;
+  }
+
+  std::string frameworkBase() const {
+    if (type_.base.type) {
+      return "Mox::Attributes<Mox::Silent<" + cppType(*type_.base.type, from_) + ">>";
+    }
+    return std::string("Mox::") + (type_.isSilent ? "Silent" : "Notifying") +
+           (isEntity() ? "Entity" : "Object");
+  }
+
+  bool hasNameArgument() const {
+    return isEntity() && !type_.arguments.empty() && type_.arguments[0].name == "name";
+  }
+
+  std::string declaredParameters() const {
+    std::vector<std::string> list;
+    for (auto const& argument : type_.arguments) {
+      std::string const initial = argument.initial.empty() ? "" : " = " + argument.initial;
+      list.push_back(parameterList(type_, {argument}, from_) + initial);
+    }
+    return join(list, ", ");
+  }
+  std::string argumentNames() const {
+    std::vector<std::string> names;
+    for (auto const& argument : type_.arguments) names.push_back(argument.name);
+    return join(names, ", ");
+  }
+
+  std::string initializers() const {
+    std::vector<std::string> list;
+    if (isEntity()) list.push_back(hasNameArgument() ? "Attributes(name)" : "Attributes(\"\")");
+    // Members are initialised in the order in which they are declared.
+    for (auto const& attribute : type_.attributes) {
+      for (auto const& argument : type_.arguments) {
+        if (argument.name == attribute.name)
+          list.push_back(attribute.name + "_(" + attribute.name + ")");
+      }
+    }
+    return list.empty() ? "Attributes()" : join(list, ", ");
+  }
+
+  std::string key() const {
+    if (type_.key.name == "name") return "  Mox::Name fwkKey() const { return name(); }\n";
+    Attribute const& attribute = *type_.attribute(type_.key.name);
+    std::string const keyType = cppType(*attribute.type.type, from_);
+    if (attribute.kind == Kind::derivedKey) {
+      return "  " + keyType + " fwkKey() const { return " + attribute.name + "From(" +
+             attribute.source.name + "_); }\n";
+    }
+    return "  " + keyType + " const& fwkKey() const { return " + attribute.name + "_; }\n";
+  }
+
+  std::string tableFields() const {
+    std::string fields;
+    auto const add = [&](char const* field, std::string const& value) {
+      fields += std::string("    .") + field + " = " + value + ",\n";
+    };
+    add("base", type_.base.type ? cppDescriptor(*type_.base.type, from_)
+                : isEntity()    ? "Mox::Entity::_fwkType"
+                                : "Mox::PtrInterface::_fwkType");
+    if (isKeyed()) add("keyType", keyDescriptor());
+    if (type_.isReplicated) add("isReplicated", "true");
+    if (!type_.isSilent) add("isNotifying", "true");
+    if (type_.isBaseHidden) add("isBaseDeclared", "false");
+    if (!type_.arguments.empty()) {
+      add("arguments", argumentTable(parametersOf(type_, type_.arguments)));
+    }
+    if (type_.isCreatedByName) {
+      add("newByName", "[](Mox::Name const& name) -> Mox::Ptr<Mox::Entity> { return Mox::make<" +
+                           localName(type_) + ">(name); }");
+    }
+    return fields;
+  }
+
+  std::string keyDescriptor() const {
+    Attribute const* const attribute = type_.attribute(type_.key.name);
+    return attribute ? cppDescriptor(*attribute->type.type, from_) : "Mox::Name::_fwkType";
+  }
+
+  Module const& module_;
+  Type const& type_;
+  std::string const from_;
+  Words words_{{"accessors", ""}, {"entries", ""},     {"members", ""},  {"handlers", ""},
+               {"cases", ""},     {"pendingKeys", ""}, {"teardown", ""}, {"rows", ""}};
+  TypeCode nested_;
+};
+
+}  // namespace
+
+TypeCode classCode(Module const& module, Type const& type) {
+  return ClassCode(module, type).code();
+}
+
+}  // namespace compiler

@@ -1,0 +1,194 @@
+#include "compiler/ModuleCode.h"
+
+#include "compiler/Names.h"
+#include "compiler/Text.h"
+#include "compiler/TypeCode.h"
+
+namespace compiler {
+namespace {
+
+constexpr char headerTemplate[] = R"(// Generated from ${file}. Change that file instead.
+#pragma once
+
+#include <limits>
+
+${includes}
+extern Mox::ModuleTable mox${Module}Module;
+
+${blocks})";
+
+constexpr char sourceTemplate[] = R"(// Generated from ${file}. Change that file instead.
+#include "${Module}.h"
+
+${blocks}static constexpr Mox::NamespaceTable namespaces[] = {
+${namespaces}};
+${external}
+constinit Mox::ModuleTable mox${Module}Module{
+    .name = "${Module}", .namespaces = namespaces${externalField}};
+)";
+
+constexpr char externalTypes[] = R"(static constexpr Mox::TypeGetter externalTypes[] = {
+${getters}};
+)";
+
+constexpr char blockTemplate[] = R"(namespace ${namespace} {
+
+${code}}  // namespace ${namespace}
+
+)";
+
+constexpr char blockTypes[] = R"(static constexpr Mox::TypeTable* types${n}[] = {
+${tables}};
+
+)";
+
+constexpr char indexTemplate[] =
+    R"(// Generated from all modules of the model. Change those instead.
+#include "framework/TypeTable.h"
+
+${declarations}
+extern constinit Mox::ModuleTable* const moxModules[] = {
+${modules}    nullptr,
+};
+
+/** The full names of all types, for tools that read the library file. */
+[[gnu::section(".mox.type"), gnu::used, gnu::retain]] alignas(32) extern char const moxTypeNames[]{
+${names}};
+)";
+
+std::string includesOf(Module const& module) {
+  std::set<std::string> headers{"\"framework/TypeTable.h\""};
+  for (auto const& import : module.imports) headers.insert("\"" + import.name + ".h\"");
+  for (auto const& block : module.blocks) {
+    for (auto const& type : block.types) {
+      if (!type->externalHeader.empty()) headers.insert(type->externalHeader);
+    }
+  }
+  std::string text;
+  for (auto const& header : headers) text += "#include " + header + "\n";
+  return text;
+}
+
+/** Types may refer to each other in any order. */
+std::string forwardDeclarations(Block const& block) {
+  std::string code;
+  for (auto const& type : block.types) {
+    if (type->isCounted() && type->externalHeader.empty()) code += "class " + type->name + ";\n";
+  }
+  return code.empty() ? code : code + "\n";
+}
+
+std::string inNamespace(Block const& block, std::string const& code) {
+  if (code.empty()) return {};
+  return fill(blockTemplate, {{"namespace", block.name}, {"code", code}});
+}
+
+/** Nested types first, as they are loaded. */
+std::vector<std::string> typeNames(Module const& module) {
+  std::vector<std::string> names;
+  for (auto const& block : module.blocks) {
+    for (auto const& type : block.types) {
+      for (auto const& attribute : type->attributes) {
+        if (attribute.nested) names.push_back(attribute.nested->fullName());
+      }
+    }
+    for (auto const& type : block.types) names.push_back(type->fullName());
+  }
+  return names;
+}
+
+/** Long names, and the first of a module, start at a multiple of 32 bytes. */
+class TypeNameSection {
+ public:
+  void add(Module const& module) {
+    std::vector<std::string> const names = typeNames(module);
+    align();
+    for (auto name = names.rbegin(); name != names.rend(); ++name) {
+      if (name->size() + 1 >= alignment) align();
+      bytes_ += *name + '\0';
+    }
+  }
+
+  std::string code() const {
+    std::string text;
+    for (size_t start = 0; start < bytes_.size(); start += alignment) {
+      text += "   ";
+      for (char const c : bytes_.substr(start, alignment)) {
+        text += c ? std::string(" '") + c + "'," : " 0,";
+      }
+      text += "\n";
+    }
+    return text;
+  }
+
+ private:
+  static constexpr size_t alignment = 32;
+  void align() { bytes_.resize((bytes_.size() + alignment - 1) / alignment * alignment); }
+
+  std::string bytes_;
+};
+
+}  // namespace
+
+std::string headerOf(Module const& module) {
+  std::string blocks;
+  for (auto const& block : module.blocks) {
+    std::string code;
+    for (auto const& type : block.types) {
+      TypeCode const typeCode = codeOf(module, *type);
+      code += typeCode.definition + typeCode.functions;
+    }
+    blocks += inNamespace(block, code.empty() ? code : forwardDeclarations(block) + code);
+  }
+  return wrapped(fill(headerTemplate, {{"file", module.file},
+                                       {"Module", module.name},
+                                       {"includes", includesOf(module)},
+                                       {"blocks", blocks}}));
+}
+
+std::string sourceOf(Module const& module) {
+  std::string blocks, namespaces, external;
+  for (size_t n = 0; n < module.blocks.size(); ++n) {
+    Block const& block = module.blocks[n];
+    std::string code, tables;
+    for (auto const& type : block.types) {
+      if (!type->externalHeader.empty()) {
+        if (type->kind == TypeKind::value) external += "    " + cppDescriptor(*type, "") + ",\n";
+        continue;
+      }
+      TypeCode const typeCode = codeOf(module, *type);
+      code += typeCode.source;
+      tables += "    &" + typeCode.table + ",\n";
+    }
+    if (code.empty()) continue;
+    std::string const number = std::to_string(n);
+    code += fill(blockTypes, {{"n", number}, {"tables", tables}});
+    blocks += inNamespace(block, code);
+    namespaces += "    {\"" + block.name + "\", " + block.name + "::types" + number + "},\n";
+  }
+  return wrapped(
+      fill(sourceTemplate,
+           {{"file", module.file},
+            {"Module", module.name},
+            {"blocks", blocks},
+            {"namespaces", namespaces},
+            {"external", external.empty() ? "" : fill(externalTypes, {{"getters", external}})},
+            {"externalField", external.empty() ? "" : ", .externalTypes = externalTypes"}}));
+}
+
+std::string indexOf(std::vector<Module const*> const& platform,
+                    std::vector<Module const*> const& modules) {
+  std::string declarations, list;
+  TypeNameSection names;
+  for (auto const* group : {&platform, &modules}) {
+    for (Module const* module : *group) {
+      declarations += "extern Mox::ModuleTable mox" + module->name + "Module;\n";
+      list += "    &mox" + module->name + "Module,\n";
+      if (group == &modules) names.add(*module);
+    }
+  }
+  return fill(indexTemplate,
+              {{"declarations", declarations}, {"modules", list}, {"names", names.code()}});
+}
+
+}  // namespace compiler

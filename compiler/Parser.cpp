@@ -1,0 +1,330 @@
+#include "compiler/Parser.h"
+
+#include <charconv>
+#include <functional>
+
+#include "compiler/Lexer.h"
+
+namespace compiler {
+namespace {
+
+/** Thrown after an error is reported, to leave the broken line. */
+struct BrokenLine {};
+
+/** What a word before an attribute's name says of it. */
+std::map<std::string, std::function<void(Attribute&)>> const attributeWords = {
+    {"const", [](Attribute& a) { a.kind = Kind::constant; }},
+    {"counter", [](Attribute& a) { a.kind = Kind::counter; }},
+    {"count", [](Attribute& a) { a.kind = Kind::count; }},
+    {"computed", [](Attribute& a) { a.kind = Kind::computed; }},
+    {"silent", [](Attribute& a) { a.kind = Kind::silent; }},
+    {"ref", [](Attribute& a) { a.kind = Kind::reference; }},
+    {"pointer", [](Attribute& a) { a.kind = Kind::pointerArgument; }},
+    {"child", [](Attribute& a) { a.kind = Kind::child; }},
+    {"children", [](Attribute& a) { a.kind = Kind::childMap; }},
+    {"derived", [](Attribute& a) { a.kind = Kind::derivedKey; }},
+    {"readonly", [](Attribute& a) { a.kind = Kind::readOnly; }},
+    {"alias", [](Attribute& a) { a.kind = Kind::alias; }},
+    {"function", [](Attribute& a) { a.kind = Kind::function; }},
+    {"ordered", [](Attribute& a) { a.isOrdered = true; }},
+    {"default", [](Attribute& a) { a.isDefaultCollection = true; }},
+    {"local", [](Attribute& a) { a.isLocal = true; }},
+    {"virtual", [](Attribute& a) { a.isVirtual = true; }},
+    {"custom", [](Attribute& a) { a.isHandWritten = true; }},
+};
+
+class Parser {
+ public:
+  Parser(std::vector<Token> tokens, std::string const& file, Errors& errors)
+      : tokens_(std::move(tokens)), file_(file), errors_(errors), module_(new Module) {
+    module_->file = file;
+  }
+
+  std::unique_ptr<Module> run() {
+    while (token().kind != TokenKind::endOfFile) {
+      line([&] { declaration(); });
+    }
+    if (module_->name.empty()) errors_.add(file_, {1, 1}, "the file names no module");
+    return std::move(module_);
+  }
+
+ private:
+  // Lines.
+
+  template <class Read>
+  void line(Read read) {
+    try {
+      read();
+      if (token().kind != TokenKind::endOfLine) fail("expected the end of the line");
+    } catch (BrokenLine) {
+      skipLine();
+    }
+    advance();
+  }
+
+  /** With the members of a type whose first line is broken. */
+  void skipLine() {
+    int depth = 0;
+    while (token().kind != TokenKind::endOfFile) {
+      if (token().kind == TokenKind::endOfLine && depth <= 0) return;
+      if (token().text == "{") ++depth;
+      if (token().text == "}") --depth;
+      advance();
+    }
+    --position_;
+  }
+
+  void declaration() {
+    std::vector<std::string> comment = token().comment;
+    Place const place = token().place;
+    std::string const word = name("a declaration");
+    if (word == "module") {
+      module_->name = name("the module's name");
+    } else if (word == "import") {
+      module_->imports.push_back(reference("a module"));
+    } else if (word == "namespace") {
+      module_->blocks.push_back({name("a namespace"), {}});
+    } else {
+      if (module_->blocks.empty()) fail("a type needs a namespace above it", place);
+      Block& block = module_->blocks.back();
+      block.types.push_back(type(word, place, block.name));
+      block.types.back()->comment = std::move(comment);
+    }
+  }
+
+  // Types.
+
+  std::unique_ptr<Type> type(std::string word, Place place, std::string const& scope) {
+    auto type = std::make_unique<Type>();
+    type->place = place;
+    type->scope = scope;
+    bool const isExternal = word == "extern";
+    if (isExternal) word = name("a kind of type");
+    type->kind = typeKind(word, place);
+    type->name = name("the type's name");
+    if (isExternal) {
+      external(*type);
+    } else if (type->kind == TypeKind::enumeration) {
+      constants(*type);
+    } else {
+      header(*type);
+      if (accept("{")) members(*type);
+    }
+    return type;
+  }
+
+  TypeKind typeKind(std::string const& word, Place place) {
+    if (word == "entity") return TypeKind::entity;
+    if (word == "object") return TypeKind::object;
+    if (word == "value") return TypeKind::value;
+    if (word == "enum") return TypeKind::enumeration;
+    fail("expected entity, object, value or enum, not '" + word + "'", place);
+  }
+
+  void external(Type& type) {
+    need("in");
+    if (token().kind != TokenKind::text) fail("expected a header in quotes");
+    type.externalHeader = take().text;
+    type.isPassedByReference = acceptWord("byReference");
+  }
+
+  void constants(Type& type) {
+    need("{");
+    uint32_t next = 0;
+    do {
+      while (token().kind == TokenKind::endOfLine) advance();
+      if (token().text == "}") break;
+      std::string constant = name("a constant");
+      if (accept("=")) next = number();
+      type.constants.push_back({std::move(constant), next++});
+    } while (accept(","));
+    while (token().kind == TokenKind::endOfLine) advance();
+    need("}");
+  }
+
+  void header(Type& type) {
+    if (accept("(")) type.arguments = references(")");
+    if (accept(":")) type.base = {reference("a base class"), nullptr};
+    while (token().kind == TokenKind::name) {
+      Place const place = token().place;
+      std::string const word = take().text;
+      if (word == "replicated") {
+        type.isReplicated = true;
+      } else if (word == "silent") {
+        type.isSilent = true;
+      } else if (word == "factory") {
+        type.hasFactory = true;
+      } else if (word == "byName") {
+        type.isCreatedByName = true;
+      } else if (word == "keyed") {
+        need("by");
+        type.key = reference("an attribute");
+      } else if (word == "compared") {
+        need("by");
+        type.comparedBy = reference("an attribute");
+      } else {
+        fail("unknown word '" + word + "'", place);
+      }
+    }
+  }
+
+  void members(Type& type) {
+    while (token().kind == TokenKind::endOfLine) advance();
+    while (token().text != "}" && token().kind != TokenKind::endOfFile) {
+      line([&] { type.attributes.push_back(member(type)); });
+    }
+    need("}");
+  }
+
+  Attribute member(Type const& owner) {
+    std::vector<std::string> comment = token().comment;
+    Place const place = token().place;
+    std::string const word = token().text;
+    if (word == "enum" || word == "value" || word == "object") {
+      advance();
+      Attribute nested;
+      nested.kind = Kind::nestedType;
+      nested.nested = type(word, place, owner.fullName());
+      nested.nested->comment = std::move(comment);
+      nested.name = nested.nested->name;
+      return nested;
+    }
+    Attribute a = attribute();
+    a.comment = std::move(comment);
+    return a;
+  }
+
+  // Attributes: words, a name, and then what its kind needs.
+
+  Attribute attribute() {
+    Attribute a;
+    std::vector<Reference> words{reference("an attribute")};
+    while (token().kind == TokenKind::name && token().text != "from") {
+      words.push_back(reference("an attribute"));
+    }
+    a.name = words.back().name;
+    a.place = words.back().place;
+    words.pop_back();
+    for (auto const& word : words) {
+      auto const known = attributeWords.find(word.name);
+      if (known == attributeWords.end()) fail("unknown word '" + word.name + "'", word.place);
+      known->second(a);
+    }
+    if (accept("[")) {
+      if (a.kind == Kind::childMap) {
+        a.elementKey = reference("the children's key");
+      } else {
+        a.keyType = {reference("the type of the key"), nullptr};
+        a.kind = a.kind == Kind::count       ? Kind::countMap
+                 : a.kind == Kind::reference ? Kind::referenceMap
+                                             : Kind::valueMap;
+      }
+      need("]");
+    }
+    if (accept("(")) {
+      if (a.kind == Kind::function) {
+        a.parameters = parameters();
+      } else {
+        a.createArguments = references(")");
+      }
+    }
+    if (accept(":")) a.type = {reference("a type"), nullptr};
+    if (accept("=")) {
+      a.initialPlace = token().place;
+      a.initial = accept("{") ? "{" + braces() : take().text;
+    }
+    if (acceptWord("from")) a.source = reference("an attribute");
+    if (accept(".")) a.target = reference("an attribute");
+    if (acceptWord("id")) {
+      a.id = number();
+      a.hasFixedId = true;
+    }
+    return a;
+  }
+
+  std::string braces() {
+    std::string text;
+    while (token().text != "}" && token().kind != TokenKind::endOfLine) text += take().text;
+    need("}");
+    return text + "}";
+  }
+
+  std::vector<Parameter> parameters() {
+    std::vector<Parameter> list;
+    if (accept(")")) return list;
+    do {
+      std::string parameter = name("a parameter");
+      need(":");
+      list.push_back({std::move(parameter), {reference("a type"), nullptr}});
+    } while (accept(","));
+    need(")");
+    return list;
+  }
+
+  std::vector<Reference> references(std::string const& end) {
+    std::vector<Reference> list;
+    if (accept(end)) return list;
+    do {
+      list.push_back(reference("an argument"));
+      if (accept("=")) list.back().initial = take().text;
+    } while (accept(","));
+    need(end);
+    return list;
+  }
+
+  // Tokens.
+
+  Token const& token() const { return tokens_[position_]; }
+  void advance() {
+    if (token().kind != TokenKind::endOfFile) ++position_;
+  }
+  Token const& take() {
+    Token const& taken = token();
+    if (taken.kind == TokenKind::endOfLine) fail("the line ends too early");
+    advance();
+    return taken;
+  }
+  bool accept(std::string_view text) {
+    if (token().text != text) return false;
+    advance();
+    return true;
+  }
+  bool acceptWord(std::string_view word) { return token().kind == TokenKind::name && accept(word); }
+  void need(std::string const& text) {
+    if (!accept(text)) fail("expected '" + text + "'");
+  }
+  std::string name(std::string const& what) { return reference(what).name; }
+  Reference reference(std::string const& what) {
+    if (token().kind != TokenKind::name) fail("expected " + what);
+    Place const place = token().place;
+    return {take().text, place};
+  }
+  uint32_t number() {
+    std::string const& text = token().text;
+    uint32_t value = 0;
+    auto const read = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size()) fail("expected a number");
+    advance();
+    return value;
+  }
+
+  [[noreturn]] void fail(std::string const& message) { fail(message, token().place); }
+  [[noreturn]] void fail(std::string const& message, Place place) {
+    errors_.add(file_, place, message);
+    throw BrokenLine();
+  }
+
+  std::vector<Token> tokens_;
+  size_t position_ = 0;
+  std::string const& file_;
+  Errors& errors_;
+  std::unique_ptr<Module> module_;
+};
+
+}  // namespace
+
+std::unique_ptr<Module> parse(std::string_view source, std::string const& file, Errors& errors) {
+  return Parser(tokensOf(source, file, errors), file, errors).run();
+}
+
+}  // namespace compiler

@@ -1,0 +1,50 @@
+#include "compiler/TypeCode.h"
+
+#include "compiler/Names.h"
+#include "compiler/Text.h"
+
+namespace compiler {
+namespace {
+
+constexpr char head[] = R"(    .fullName = "${fullName}",
+    .localName = "${Q}",
+    .kind = Mox::TypeKind::${kind},
+    .module = &mox${Module}Module,
+    .size = sizeof(${Q}),
+)";
+
+char const* kindName(TypeKind kind) {
+  switch (kind) {
+    case TypeKind::entity:
+      return "entity";
+    case TypeKind::object:
+      return "object";
+    case TypeKind::value:
+      return "value";
+    default:
+      return "enumeration";
+  }
+}
+
+}  // namespace
+
+TypeCode codeOf(Module const& module, Type const& type) {
+  if (!type.externalHeader.empty()) return {};
+  switch (type.kind) {
+    case TypeKind::enumeration:
+      return enumerationCode(module, type);
+    case TypeKind::value:
+      return valueCode(module, type);
+    default:
+      return classCode(module, type);
+  }
+}
+
+std::string tableHead(Module const& module, Type const& type) {
+  return fill(head, {{"fullName", type.fullName()},
+                     {"Q", localName(type)},
+                     {"kind", kindName(type.kind)},
+                     {"Module", module.name}});
+}
+
+}  // namespace compiler

@@ -1,0 +1,6 @@
+// Alone in its file: a program that is linked without it can set the introspection switch and the
+// reactor first, and then load the model itself.
+
+#include "model/Load.h"
+
+static bool const isLoaded = (moxLoadModel(), true);
