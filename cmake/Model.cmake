@@ -5,7 +5,12 @@
 set(platform_modules platform/PlatformTypes.mox)
 set(modules
   model/IgmpSnoopingConfig.mox
-  model/IgmpSnoopingTypes.mox)
+  model/IgmpSnoopingLocalStatus.mox
+  model/IgmpSnoopingStatus.mox
+  model/IgmpSnoopingTypes.mox
+  model/IgmpQuerier.mox
+  model/IgmpProfile.mox
+  model/ProxyTypes.mox)
 
 set(generated ${PROJECT_BINARY_DIR}/generated)
 file(MAKE_DIRECTORY ${generated})
@@ -20,7 +25,7 @@ function(run_moxc outputs)
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     COMMENT "Compiling the model: ${ARGN}"
     VERBATIM)
-  target_sources(IgmpSnooping PRIVATE ${outputs})
+  target_sources(library_code PRIVATE ${outputs})
 endfunction()
 
 foreach(module ${platform_modules} ${modules})
@@ -33,5 +38,11 @@ set(depfile ${generated}/ModelIndex.cpp.d)
 run_moxc(${generated}/ModelIndex.cpp
   --index ${generated}/ModelIndex.cpp ${platform_modules} -- ${modules})
 
-target_sources(IgmpSnooping PRIVATE model/Load.cpp model/LoadAtStart.cpp)
-target_include_directories(IgmpSnooping PUBLIC ${generated})
+target_sources(library_code PRIVATE
+  model/IgmpProfile.cpp
+  model/IgmpQuerier.cpp
+  model/IgmpSnoopingStatus.cpp
+  model/Load.cpp
+  model/PortKey.cpp)
+target_include_directories(library_code PUBLIC ${generated})
+target_include_directories(IgmpSnooping INTERFACE ${generated})

@@ -35,22 +35,6 @@ constexpr KindTemplate handWrittenValueTemplate{
     "  ${T} ${x}_${initial};\n", "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()",
     KindTemplate::oneHandler};
 
-constexpr KindTemplate counterTemplate{"value",
-                                       R"(  ${T} ${x}() const { return moxGet(${x}_); }
-  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
-  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }
-)",
-                                       "  ${T} ${x}_ = 0;\n", valueAccess,
-                                       KindTemplate::oneHandler};
-
-constexpr KindTemplate countTemplate{"value",
-                                     R"(  ${T} ${x}() const { return moxGet(${x}_); }
-  void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
-  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }
-  ${T} ${x}Dec(${T} n) { return moxAdd(${x}_, -n, ${id}); }
-)",
-                                     "  ${T} ${x}_ = 0;\n", valueAccess, KindTemplate::oneHandler};
-
 constexpr KindTemplate computedTemplate{"computed",
                                         R"(  ${T} ${x}() const;
   /** Compares with the value that it was given last. The getter does not return that. */
@@ -70,11 +54,11 @@ constexpr KindTemplate referenceTemplate{"reference",
                                          KindTemplate::oneHandler};
 
 constexpr char valueMapAccessors[] =
-    R"(  ${T} ${x}(${PK} key) const { return moxValue(${x}_, key); }
+    R"(  ${V} ${x}(${PK} key) const { return moxValue(${x}_, key); }
   void ${x}Is(${PK} key, ${P} value) { moxValueIs(${x}_, key, value, ${id}); }
   Mox::Ptr<Mox${X}> new${X}(${PK} key, ${P} value) { return moxNewValue(${x}_, key, value); }
-  ${T} ${x}Del(${PK} key) { return moxValueDel(${x}_, key, ${id}); }
-  ${T} ${x}Del(${Map}::Iterator& it) { return moxValueDel(${x}_, it, ${id}); }
+  ${V} ${x}Del(${PK} key) { return moxValueDel(${x}_, key, ${id}); }
+  ${V} ${x}Del(${Map}::Iterator& it) { return moxValueDel(${x}_, it, ${id}); }
   void ${x}DelAll() { moxValueDelAll(${x}_, ${id}); }
   void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
   ${Map} const& ${x}Map() const { return ${x}_; }
@@ -84,10 +68,16 @@ constexpr char valueMapAccessors[] =
 constexpr KindTemplate valueMapTemplate{"valueMap", valueMapAccessors, "  ${Map} ${x}_;\n",
                                         valueAccess, KindTemplate::keyedHandlers};
 
-constexpr char countMapAccessors[] =
-    R"(  ${T} ${x}Inc(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, n, ${id}); }
-  ${T} ${x}Dec(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, -n, ${id}); }
-)";
+constexpr KindTemplate referenceMapTemplate{"referenceMap", valueMapAccessors, "  ${Map} ${x}_;\n",
+                                            valueAccess, KindTemplate::keyedHandlers};
+
+// Counters also have these.
+constexpr char increment[] = "  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }\n";
+constexpr char decrement[] = "  ${T} ${x}Dec(${T} n) { return moxAdd(${x}_, -n, ${id}); }\n";
+constexpr char keyedIncrement[] =
+    "  ${T} ${x}Inc(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, n, ${id}); }\n";
+constexpr char keyedDecrement[] =
+    "  ${T} ${x}Dec(${PK} key, ${T} n) { return moxValueAdd(${x}_, key, -n, ${id}); }\n";
 
 constexpr char childMapAccessors[] =
     R"(  Mox::Ptr<${T}> ${x}(${PK} key) const { return moxChild(${x}_, key); }
@@ -156,47 +146,56 @@ constexpr KindTemplate fieldTemplate{"argument", "  ${T} ${x}() const { return $
 constexpr KindTemplate valueConstantTemplate{
     "constant", "  constexpr ${T} ${x}() const { return ${value}; }\n", "", getterAccess};
 
+// In classes that are written by hand only the access is generated.
+
+constexpr char accessorAccess[] = "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()";
+
+constexpr KindTemplate partTemplate{"part", "", "", accessorAccess};
+constexpr KindTemplate textArgumentTemplate{"textArgument", "", "", getterAccess};
+constexpr KindTemplate followedReferenceTemplate{"followedReference", "", "", accessorAccess};
+constexpr KindTemplate followedPointerTemplate{"followedPointer", "", "", accessorAccess};
+constexpr KindTemplate pointerArgumentTemplate{"pointerArgument", "", "", getterAccess};
+constexpr KindTemplate ownerTemplate{"owner", ""};
+constexpr KindTemplate activityTemplate{"activity", ""};
+constexpr KindTemplate frameworkFunctionTemplate{"frameworkFunction", ""};
+
 KindTemplate const& templateOf(Type const& owner, Attribute const& a) {
-  bool const isOfValue = owner.kind == TypeKind::value;
-  switch (a.kind) {
-    case Kind::value:
-      return a.isHandWritten ? handWrittenValueTemplate : valueTemplate;
-    case Kind::counter:
-      return counterTemplate;
-    case Kind::count:
-      return countTemplate;
-    case Kind::computed:
-      return computedTemplate;
-    case Kind::silent:
-      return silentTemplate;
-    case Kind::reference:
-      return referenceTemplate;
-    case Kind::valueMap:
-    case Kind::countMap:
-      return valueMapTemplate;
-    case Kind::childMap:
-      return childMapTemplate;
-    case Kind::child:
-      return childTemplate;
-    case Kind::argument:
-      return isOfValue ? fieldTemplate : argumentTemplate;
-    case Kind::referenceArgument:
-      return referenceArgumentTemplate;
-    case Kind::derivedKey:
-      return derivedKeyTemplate;
-    case Kind::constant:
-      return isOfValue ? valueConstantTemplate : constantTemplate;
-    case Kind::readOnly:
-      return readOnlyTemplate;
-    case Kind::alias:
-      return aliasTemplate;
-    default:
-      return functionTemplate;
-  }
+  static std::map<Kind, KindTemplate const*> const templates = {
+      {Kind::value, &valueTemplate},
+      {Kind::counter, &valueTemplate},
+      {Kind::count, &valueTemplate},
+      {Kind::computed, &computedTemplate},
+      {Kind::silent, &silentTemplate},
+      {Kind::reference, &referenceTemplate},
+      {Kind::valueMap, &valueMapTemplate},
+      {Kind::countMap, &valueMapTemplate},
+      {Kind::referenceMap, &referenceMapTemplate},
+      {Kind::childMap, &childMapTemplate},
+      {Kind::child, &childTemplate},
+      {Kind::argument, &argumentTemplate},
+      {Kind::referenceArgument, &referenceArgumentTemplate},
+      {Kind::followedReference, &followedReferenceTemplate},
+      {Kind::pointerArgument, &pointerArgumentTemplate},
+      {Kind::followedPointer, &followedPointerTemplate},
+      {Kind::owner, &ownerTemplate},
+      {Kind::derivedKey, &derivedKeyTemplate},
+      {Kind::constant, &constantTemplate},
+      {Kind::readOnly, &readOnlyTemplate},
+      {Kind::alias, &aliasTemplate},
+      {Kind::textArgument, &textArgumentTemplate},
+      {Kind::part, &partTemplate},
+      {Kind::activity, &activityTemplate},
+      {Kind::function, &functionTemplate},
+      {Kind::frameworkFunction, &frameworkFunctionTemplate},
+  };
+  if (a.isHandWritten) return handWrittenValueTemplate;
+  if (owner.kind == TypeKind::value && a.kind == Kind::argument) return fieldTemplate;
+  if (owner.kind == TypeKind::value && a.kind == Kind::constant) return valueConstantTemplate;
+  return *templates.at(a.kind);
 }
 
-constexpr char valueEntry[] = R"(  using ${X}Map = Mox::${ordered}ValueMap<${K}, ${T}>;
-  using Mox${X} = Mox::${ordered}ValueEntry<${K}, ${T}>;
+constexpr char valueEntry[] = R"(  using ${X}Map = Mox::${ordered}ValueMap<${K}, ${V}>;
+  using Mox${X} = Mox::${ordered}ValueEntry<${K}, ${V}>;
 )";
 constexpr char childEntry[] = "  using ${X}Map = Mox::ChildMap<${K}, ${T}>;\n";
 constexpr char wrapperEntry[] = R"(  using Mox${X} = Mox::WrapperEntry<${T}, &${T}::${elementKey}>;
@@ -231,6 +230,7 @@ class AttributeWords {
         {"initial", a.initial.empty() ? defaultInitial() : " = " + literal()},
         {"value", a.initial.empty() ? "" : literal()},
     };
+    words_["V"] = a.kind == Kind::referenceMap ? "Mox::Ptr<" + words_["T"] + ">" : words_["T"];
     if (a.keyType.type) {
       words_["K"] = cppType(*a.keyType.type, from_);
       words_["PK"] = cppParameter(*a.keyType.type, from_);
@@ -357,7 +357,8 @@ std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& 
     add(".arguments", argumentTable(parametersOf(*a.type.type, a.createArguments)));
   }
   if (!a.parameters.empty()) add(".arguments", argumentTable(a.parameters));
-  add(".initial", a.initial.empty() ? "" : "\"" + a.initial + "\"");
+  bool const isQuoted = a.initial.empty() || a.initial[0] == '"';
+  add(".initial", isQuoted ? a.initial : "\"" + a.initial + "\"");
   add(".access", fill(kind.access, words));
   return "    {" + join(fields, ",\n     ") + "},\n";
 }
@@ -369,7 +370,11 @@ AttributeCode codeOf(Type const& owner, Attribute const& a) {
   Words const words = AttributeWords(owner, a).words();
   AttributeCode code;
   code.accessors = documentation(a.comment, "  ") + fill(kind.accessors, words);
-  if (a.kind == Kind::countMap) code.accessors += fill(countMapAccessors, words);
+  if (a.kind == Kind::counter || a.kind == Kind::count) code.accessors += fill(increment, words);
+  if (a.kind == Kind::count) code.accessors += fill(decrement, words);
+  if (a.kind == Kind::countMap) {
+    code.accessors += fill(keyedIncrement, words) + fill(keyedDecrement, words);
+  }
   code.member = fill(kind.member, words);
   code.tableRow = tableRow(owner, a, kind, words);
   if (a.keyType.type) {

@@ -5,14 +5,13 @@
 namespace compiler {
 namespace {
 
-uint32_t firstId(TypeKind kind) {
-  switch (kind) {
-    case TypeKind::entity:
-      return 258;
-    case TypeKind::object:
-      return 130;
-    default:
-      return 2;
+/** A class of the platform has used up the lower numbers for its own attributes. */
+uint32_t firstId(Type const& type) {
+  if (type.base.type) return 258;
+  switch (type.kind) {
+    case TypeKind::entity: return 258;
+    case TypeKind::object: return 130;
+    default: return 2;
   }
 }
 
@@ -38,6 +37,7 @@ class Checker {
     for (auto& a : type.attributes) {
       if (!a.nested) continue;
       a.nested->enclosing = &type;
+      a.nested->classHeader = type.classHeader;
       visitWithNested(*a.nested, visit);
     }
   }
@@ -133,34 +133,37 @@ class Checker {
 
   Kind argumentKind(Attribute const& a) {
     switch (a.kind) {
-      case Kind::value:
-        return Kind::argument;
-      case Kind::reference:
-        return Kind::referenceArgument;
+      case Kind::value: return Kind::argument;
+      case Kind::reference: return a.isFollowed ? Kind::followedReference : Kind::referenceArgument;
       case Kind::pointerArgument:
-        return Kind::pointerArgument;
-      default:
-        error(a.place, "'" + a.name + "' cannot be a constructor argument");
-        return a.kind;
+        return a.isFollowed ? Kind::followedPointer : Kind::pointerArgument;
+      case Kind::owner:
+      case Kind::textArgument: return a.kind;
+      default: error(a.place, "'" + a.name + "' cannot be a constructor argument"); return a.kind;
     }
   }
 
   void attributes(Type& type) {
-    uint32_t next = firstId(type.kind);
+    uint32_t next = firstId(type);
     std::set<std::string> names;
     for (auto& a : type.attributes) {
       if (!names.insert(a.name).second) error(a.place, "there are two members '" + a.name + "'");
       if (a.kind == Kind::nestedType) continue;
-      if (!a.hasFixedId) a.id = next++;
+      if (!a.hasFixedId && isNumbered(a.kind)) a.id = next++;
       a.isLogged = type.isReplicated && !a.isLocal && isReplicatedKind(a.kind);
       if (a.kind == Kind::childMap) childMap(type, a);
       if (a.kind == Kind::child) createArguments(type, a);
       if (a.kind == Kind::derivedKey && !a.source.name.empty()) needAttribute(type, a.source);
       initial(type, a);
-      if (a.type.name.empty() && a.kind != Kind::function) {
+      bool const isFunction = a.kind == Kind::function || a.kind == Kind::frameworkFunction;
+      if (a.type.name.empty() && !isFunction) {
         error(a.place, "'" + a.name + "' has no type");
       }
     }
+  }
+
+  static bool isNumbered(Kind kind) {
+    return kind != Kind::owner && kind != Kind::activity && kind != Kind::frameworkFunction;
   }
 
   static bool isReplicatedKind(Kind kind) {
@@ -170,10 +173,8 @@ class Checker {
       case Kind::valueMap:
       case Kind::referenceMap:
       case Kind::childMap:
-      case Kind::child:
-        return true;
-      default:
-        return false;
+      case Kind::child: return true;
+      default: return false;
     }
   }
 

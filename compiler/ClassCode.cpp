@@ -16,8 +16,7 @@ ${listenerNames}${entries}  static Mox::TypeTable moxTable;
   explicit ${X}(${declaredParameters});
   ~${X}() override;
   Mox::MoxType* fwkType() const override { return _fwkType(); }
-${replicated}${key}
-${accessors}
+${replicated}${key}${accessors}
  private:
   static Mox::AttrTable moxAttributes[];
 
@@ -44,12 +43,15 @@ constexpr char entityListener[] = "class ${Q}::Notifiee : public ${Q}::NotifieeC
 
 constexpr char factory[] = "Mox::Ptr<${Q}> ${factory}(${parameters});\n";
 
-constexpr char source[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
+constexpr char attributeTable[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
 ${rows}};
-constinit Mox::TypeTable ${Q}::moxTable{
-${head}${tableFields}    .attributes = moxAttributes};
+)";
+constexpr char tables[] = R"(constinit Mox::TypeTable ${Q}::moxTable{
+${head}${tableFields}};
 
-${Q}::${X}(${parameters}) : ${initializers} {}
+)";
+
+constexpr char constructor[] = R"(${Q}::${X}(${parameters}) : ${initializers} {}
 
 )";
 
@@ -112,7 +114,9 @@ class ClassCode {
   TypeCode code() const {
     TypeCode code = nested_;
     code.definition = fill(definition, words_);
-    code.source += fill(source, words_) +
+    if (!words_.at("rows").empty()) code.tables += fill(attributeTable, words_);
+    code.tables += fill(tables, words_);
+    code.source += fill(constructor, words_) +
                    fill(words_.at("teardown").empty() ? plainDestructor : parentDestructor, words_);
     code.table = localName(type_) + "::moxTable";
     if (!type_.isSilent) {
@@ -149,6 +153,7 @@ class ClassCode {
                       "\",\n     .kind = Mox::AttrKind::nestedType,\n     .nested = &" +
                       code.table + "},\n";
     nested_.functions += code.functions;
+    nested_.tables += code.tables;
     nested_.source += code.source;
   }
 
@@ -221,6 +226,7 @@ class ClassCode {
       add("newByName", "[](Mox::Name const& name) -> Mox::Ptr<Mox::Entity> { return Mox::make<" +
                            localName(type_) + ">(name); }");
     }
+    if (!type_.attributes.empty()) add("attributes", "moxAttributes");
     return fields;
   }
 

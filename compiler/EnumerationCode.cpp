@@ -24,13 +24,16 @@ ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCons
 
 )";
 
-constexpr char source[] = R"(static constexpr Mox::EnumConstant ${constantTable}[] = {
+constexpr char tables[] = R"(static constexpr Mox::EnumConstant ${constantTable}[] = {
 ${rows}};
 static constinit Mox::TypeTable ${table}{
 ${head}    .constants = ${constantTable},
     .valueOps = &Mox::valueOps<${Q}>};
 
-${Q} ${scope}${E}Instance(uint32_t number) { return ${Q}(Mox::enumInstance(${table}, number)); }
+)";
+
+constexpr char source[] =
+    R"(${Q} ${scope}${E}Instance(uint32_t number) { return ${Q}(Mox::enumInstance(${table}, number)); }
 ${Q} ${scope}${E}Instance(Mox::String8 name) { return ${Q}(Mox::enumInstance(${table}, name)); }
 Mox::MoxType* ${scope}_fwkType_${E}() { return ${table}.fwkType(); }
 Mox::String8 stringValue(${Q} value) { return Mox::enumString(${table}, value); }
@@ -66,7 +69,8 @@ TypeCode enumerationCode(Module const& module, Type const& type) {
       {"constantTable", table + "Constants"},
       {"head", tableHead(module, type)},
   };
-  return {fill(definition, words), fill(functions, words), fill(source, words), table + "Table"};
+  return {fill(definition, words), fill(functions, words), fill(tables, words), fill(source, words),
+          table + "Table"};
 }
 
 }  // namespace compiler

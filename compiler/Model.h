@@ -84,6 +84,8 @@ struct Attribute {
   bool isDefaultCollection = false;
   /** Not replicated, although its type is. */
   bool isLocal = false;
+  /** An argument that is held through a listener, and may change. */
+  bool isFollowed = false;
   /** The mutator, or for a computed value the getter, is written by hand. */
   bool isHandWritten = false;
 
@@ -147,6 +149,8 @@ struct Type {
 
   /** Written by hand in this header. Such a type is only used by the model. */
   std::string externalHeader;
+  /** The class is written by hand in this header, for the members that the model describes. */
+  std::string classHeader;
   bool isPassedByReference = false;
 
   std::string fullName() const { return scope.empty() ? name : scope + "::" + name; }

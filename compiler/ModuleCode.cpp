@@ -61,7 +61,9 @@ std::string includesOf(Module const& module) {
   for (auto const& import : module.imports) headers.insert("\"" + import.name + ".h\"");
   for (auto const& block : module.blocks) {
     for (auto const& type : block.types) {
-      if (!type->externalHeader.empty()) headers.insert(type->externalHeader);
+      for (auto const* header : {&type->externalHeader, &type->classHeader}) {
+        if (!header->empty()) headers.insert(*header);
+      }
     }
   }
   std::string text;
@@ -73,7 +75,8 @@ std::string includesOf(Module const& module) {
 std::string forwardDeclarations(Block const& block) {
   std::string code;
   for (auto const& type : block.types) {
-    if (type->isCounted() && type->externalHeader.empty()) code += "class " + type->name + ";\n";
+    bool const isGenerated = type->externalHeader.empty() && type->classHeader.empty();
+    if (type->isCounted() && isGenerated) code += "class " + type->name + ";\n";
   }
   return code.empty() ? code : code + "\n";
 }
@@ -157,7 +160,7 @@ std::string sourceOf(Module const& module) {
         continue;
       }
       TypeCode const typeCode = codeOf(module, *type);
-      code += typeCode.source;
+      code += typeCode.tables + typeCode.source;
       tables += "    &" + typeCode.table + ",\n";
     }
     if (code.empty()) continue;

@@ -26,10 +26,16 @@ std::map<std::string, std::function<void(Attribute&)>> const attributeWords = {
     {"readonly", [](Attribute& a) { a.kind = Kind::readOnly; }},
     {"alias", [](Attribute& a) { a.kind = Kind::alias; }},
     {"function", [](Attribute& a) { a.kind = Kind::function; }},
+    {"override", [](Attribute& a) { a.kind = Kind::frameworkFunction; }},
+    {"owner", [](Attribute& a) { a.kind = Kind::owner; }},
+    {"activity", [](Attribute& a) { a.kind = Kind::activity; }},
+    {"part", [](Attribute& a) { a.kind = Kind::part; }},
+    {"text", [](Attribute& a) { a.kind = Kind::textArgument; }},
     {"ordered", [](Attribute& a) { a.isOrdered = true; }},
     {"default", [](Attribute& a) { a.isDefaultCollection = true; }},
     {"local", [](Attribute& a) { a.isLocal = true; }},
     {"virtual", [](Attribute& a) { a.isVirtual = true; }},
+    {"followed", [](Attribute& a) { a.isFollowed = true; }},
     {"custom", [](Attribute& a) { a.isHandWritten = true; }},
 };
 
@@ -123,8 +129,7 @@ class Parser {
 
   void external(Type& type) {
     need("in");
-    if (token().kind != TokenKind::text) fail("expected a header in quotes");
-    type.externalHeader = take().text;
+    type.externalHeader = text("a header");
     type.isPassedByReference = acceptWord("byReference");
   }
 
@@ -159,6 +164,10 @@ class Parser {
       } else if (word == "keyed") {
         need("by");
         type.key = reference("an attribute");
+      } else if (word == "withoutBase") {
+        type.isBaseHidden = true;
+      } else if (word == "in") {
+        type.classHeader = text("a header");
       } else if (word == "compared") {
         need("by");
         type.comparedBy = reference("an attribute");
@@ -222,7 +231,7 @@ class Parser {
       need("]");
     }
     if (accept("(")) {
-      if (a.kind == Kind::function) {
+      if (a.kind == Kind::function || a.kind == Kind::frameworkFunction) {
         a.parameters = parameters();
       } else {
         a.createArguments = references(")");
@@ -294,6 +303,10 @@ class Parser {
     if (!accept(text)) fail("expected '" + text + "'");
   }
   std::string name(std::string const& what) { return reference(what).name; }
+  std::string text(std::string const& what) {
+    if (token().kind != TokenKind::text) fail("expected " + what + " in quotes");
+    return take().text;
+  }
   Reference reference(std::string const& what) {
     if (token().kind != TokenKind::name) fail("expected " + what);
     Place const place = token().place;

@@ -40,6 +40,8 @@ std::string join(std::vector<std::string> const& parts, std::string_view separat
   return result;
 }
 
+static constexpr size_t maxLength = 100;
+
 template <class Change>
 static std::string eachLine(std::string_view code, Change change) {
   std::string result;
@@ -56,13 +58,29 @@ std::string indented(std::string_view code) {
   return eachLine(code, [](std::string_view line) { return "  " + std::string(line); });
 }
 
+/** Breaks a line behind the last comma that fits, or before a list of initialisers. */
+static std::string brokenLine(std::string_view line) {
+  if (line.size() <= maxLength) return std::string(line);
+  size_t const comma = line.rfind(", ", maxLength - 2);
+  size_t const colon = line.rfind(" : ", maxLength);
+  size_t const split = colon != line.npos ? colon : comma != line.npos ? comma + 1 : line.npos;
+  size_t const indentation = line.find_first_not_of(' ') + 4;
+  if (split == line.npos || split < indentation) return std::string(line);
+  std::string const rest = std::string(indentation, ' ') + std::string(line.substr(split + 1));
+  return std::string(line.substr(0, split)) + "\n" + brokenLine(rest);
+}
+
 std::string wrapped(std::string_view code) {
   return eachLine(code, [](std::string_view line) {
     size_t const open = line.find(" { ");
-    if (line.size() <= 100 || open == line.npos || !line.ends_with(" }")) return std::string(line);
+    if (line.size() <= maxLength || open == line.npos || !line.ends_with(" }")) {
+      return brokenLine(line);
+    }
     std::string const indentation(line.find_first_not_of(' '), ' ');
-    return std::string(line.substr(0, open + 2)) + "\n" + indentation + "  " +
-           std::string(line.substr(open + 3, line.size() - open - 5)) + "\n" + indentation + "}";
+    return brokenLine(line.substr(0, open + 2)) + "\n" +
+           brokenLine(indentation + "  " +
+                      std::string(line.substr(open + 3, line.size() - open - 5))) +
+           "\n" + indentation + "}";
   });
 }
 

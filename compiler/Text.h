@@ -22,7 +22,7 @@ std::string join(std::vector<std::string> const& parts, std::string_view separat
 /** Moves every line two columns to the right. */
 std::string indented(std::string_view code);
 
-/** Breaks a function of one line that is too long into three. */
+/** Breaks lines that are too long. */
 std::string wrapped(std::string_view code);
 
 /** A comment of the model in front of what it explains. */

@@ -15,14 +15,10 @@ constexpr char head[] = R"(    .fullName = "${fullName}",
 
 char const* kindName(TypeKind kind) {
   switch (kind) {
-    case TypeKind::entity:
-      return "entity";
-    case TypeKind::object:
-      return "object";
-    case TypeKind::value:
-      return "value";
-    default:
-      return "enumeration";
+    case TypeKind::entity: return "entity";
+    case TypeKind::object: return "object";
+    case TypeKind::value: return "value";
+    default: return "enumeration";
   }
 }
 
@@ -30,14 +26,11 @@ char const* kindName(TypeKind kind) {
 
 TypeCode codeOf(Module const& module, Type const& type) {
   if (!type.externalHeader.empty()) return {};
-  switch (type.kind) {
-    case TypeKind::enumeration:
-      return enumerationCode(module, type);
-    case TypeKind::value:
-      return valueCode(module, type);
-    default:
-      return classCode(module, type);
-  }
+  TypeCode const code = type.kind == TypeKind::enumeration ? enumerationCode(module, type)
+                        : type.kind == TypeKind::value     ? valueCode(module, type)
+                                                           : classCode(module, type);
+  if (type.classHeader.empty()) return code;
+  return {"", "", code.tables, "", code.table};
 }
 
 std::string tableHead(Module const& module, Type const& type) {

@@ -12,7 +12,8 @@ struct TypeCode {
   std::string definition;
   /** What follows in the namespace. */
   std::string functions;
-  /** For the source file. */
+  /** For the source file: its tables, and the functions. */
+  std::string tables;
   std::string source;
   /** The type's table, as the source file calls it. */
   std::string table;

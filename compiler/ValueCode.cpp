@@ -42,13 +42,16 @@ ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCons
 
 )";
 
-constexpr char source[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
+constexpr char tables[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
 ${rows}};
 constinit Mox::TypeTable ${Q}::moxTable{
 ${head}${arguments}    .attributes = moxAttributes,
     .valueOps = &Mox::valueOps<${Q}>};
 
-std::ostream& operator<<(std::ostream& out, ${Q} const& value) { return out << valueToStrep(value); }
+)";
+
+constexpr char source[] =
+    R"(std::ostream& operator<<(std::ostream& out, ${Q} const& value) { return out << valueToStrep(value); }
 Mox::String8 valueToStrep(${Q} const& value) { return Mox::valueText(${Q}::moxTable, &value); }
 ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end, ${Q}*) {
   return ${Q}(it, end);
@@ -89,7 +92,7 @@ TypeCode valueCode(Module const& module, Type const& type) {
   words["constructor"] = type.arguments.empty() ? "" : fill(fieldConstructor, words);
   words["comparison"] =
       fill(type.comparedBy.name.empty() ? comparisonByAll : comparisonByOne, words);
-  return {fill(definition, words), fill(functions, words), fill(source, words),
+  return {fill(definition, words), fill(functions, words), fill(tables, words), fill(source, words),
           localName(type) + "::moxTable"};
 }
 

@@ -1,8 +1,11 @@
-// A host of the library: it configures IGMP snooping, and a listener tells what it hears.
+// A host of the library: it configures IGMP snooping and publishes a status, and listeners tell
+// what they hear.
 
 #include <iostream>
 
+#include "IgmpProfile.h"
 #include "IgmpSnoopingConfig.h"
+#include "IgmpSnoopingStatus.h"
 
 using namespace Bridging::IgmpSnooping;
 
@@ -57,6 +60,43 @@ void configure() {
   std::cout << "The VLAN is " << vlan->fullName() << '\n';
 }
 
+void printTimers(char const* when, IgmpContextStatus const& context) {
+  std::cout << "  " << when << ": query interval " << context.queryInterval() << ", robustness "
+            << context.robustness() << ", members expire after "
+            << context.groupMembershipInterval() << " seconds\n";
+}
+
+/** The timers of a VLAN follow its configuration until a querier is heard. */
+void publishStatus() {
+  std::cout << "\nTimers of VLAN 20:\n";
+  auto const protocol = igmpProtocolConfigFactory("igmp");
+  Mox::Ptr<IgmpContextConfig> const config = protocol->contextConfigIs(20);
+  auto const status = igmpProtocolStatusFactory("igmp");
+  Mox::Ptr<IgmpContextStatus> const context = status->contextStatusIs(config);
+  printTimers("as configured first", *context);
+  config->queryIntervalIs(60);
+  printTimers("configured anew", *context);
+  context->lastQueryQueryIntervalIs(30);
+  printTimers("after a query", *context);
+  // Contexts keep their owner alive until they are deleted.
+  protocol->contextConfigDelAll();
+}
+
+void mergeRanges() {
+  auto const range = [](char const* low, char const* high) {
+    return IgmpProfile::Range(Kivu::IpAddr(low), Kivu::IpAddr(high));
+  };
+  auto const profile = IgmpProfile::profileFactory("news");
+  profile->addRange(range("224.1.1.1", "224.1.1.9"));
+  profile->addRange(range("224.1.1.5", "224.1.1.20"));
+  profile->removeRange(range("224.1.1.8", "224.1.1.10"));
+  std::cout << "\nRanges of the profile " << profile->name() << ":\n";
+  for (IgmpProfile::Profile::RangesMap::IteratorConst it(profile->rangesMap()); it.entry;
+       it.advance()) {
+    std::cout << "  " << it.entry->key.lowAddr() << " to " << it.entry->key.highAddr() << '\n';
+  }
+}
+
 void printRegistered(char const* typeName) {
   auto const* const type = Mox::MoxType::typeNode(typeName);
   std::cout << "\nAttributes of " << type->fullName() << ":\n";
@@ -70,5 +110,7 @@ void printRegistered(char const* typeName) {
 
 int main() {
   configure();
+  publishStatus();
+  mergeRanges();
   printRegistered("Bridging::IgmpSnooping::VlanConfig");
 }

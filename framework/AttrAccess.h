@@ -105,6 +105,21 @@ class AttrAccessMaker {
     return access;
   }
 
+  template <auto source, auto getter, auto setter, class X, class Target, class T>
+  static constexpr AttrAccess makeThrough(Ptr<Target> (X::*)() const, T (Target::*)() const) {
+    return {.get =
+                [](void const* o, void const*, void* result) {
+                  auto const target = (object<X>(o).*source)();
+                  give(result, target ? (target.ptr()->*getter)() : T());
+                },
+            .set =
+                [](void* o, void const*, void const* value) {
+                  auto const target = (object<X>(o).*source)();
+                  if (!target) throwRangeException("the object behind the attribute is missing");
+                  (target.ptr()->*setter)(take<T>(value));
+                }};
+  }
+
  private:
   template <class X>
   static constexpr bool isObject = std::is_base_of_v<PtrInterface, X>;
@@ -119,11 +134,6 @@ class AttrAccessMaker {
   }
 
   template <class T>
-  struct IsPtr : std::false_type {};
-  template <class T>
-  struct IsPtr<Ptr<T>> : std::true_type {};
-
-  template <class T>
   static void give(void* result, T const& value) {
     new (result) T(value);
   }
@@ -135,7 +145,7 @@ class AttrAccessMaker {
   template <class T>
   static std::remove_cvref_t<T> take(void const* value) {
     using Value = std::remove_cvref_t<T>;
-    if constexpr (IsPtr<Value>::value) {
+    if constexpr (isPtr<Value>) {
       using Target = std::remove_pointer_t<decltype(std::declval<Value>().ptr())>;
       return ptrCast<Target>(*static_cast<Ptr<PtrInterface> const*>(value));
     } else {
@@ -167,6 +177,13 @@ class AttrAccessMaker {
 template <auto field, AttributeId id, auto create = nullptr>
 constexpr AttrAccess access() {
   return AttrAccessMaker::make<field, id, create>(field);
+}
+
+/** Access to the attribute of the object that `source` returns. Without that object it reads as the
+ * default value, and cannot be written. */
+template <auto source, auto getter, auto setter>
+constexpr AttrAccess accessThrough() {
+  return AttrAccessMaker::makeThrough<source, getter, setter>(source, getter);
 }
 
 /** Access through a getter, and a mutator if there is one. */

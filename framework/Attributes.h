@@ -169,6 +169,10 @@ class Attributes : public Base {
   template <template <class, class, class> class Map, class Entry, class K, class V>
   void moxValueIs(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
                   std::type_identity_t<V> const& value, AttributeId id) {
+    if constexpr (isPtr<V>) {
+      // A collection of references has no entry without one.
+      if (!value) return static_cast<void>(moxValueDel(map, key, id));
+    }
     if (Entry* const entry = map[key]) {
       if (entry->value == value) return;
       entry->value = value;

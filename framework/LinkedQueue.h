@@ -94,11 +94,9 @@ class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
 
   /** The first node behind the place of a key, whose own node may have left. */
   Node* after(uint32_t qkey) const {
-    if (!head) return nullptr;
-    // Where the keys wrap, they grow when counted from the head's.
-    uint32_t const first = tail->fwkQkey() < head->fwkQkey() ? head->fwkQkey() : 0;
     Node* node = head.ptr();
-    while (node && node->fwkQkey() - first <= qkey - first) node = node->next.ptr();
+    // The distance tells which key is the later one, also where the keys wrap.
+    while (node && static_cast<int32_t>(node->fwkQkey() - qkey) <= 0) node = node->next.ptr();
     return node;
   }
 

@@ -1,5 +1,8 @@
 #include "framework/Listener.h"
 
+#include <array>
+#include <memory>
+
 #include "framework/Entity.h"
 #include "framework/Trace.h"
 
@@ -44,11 +47,13 @@ void PtrInterface::NotifieeConst::notifierMove(PtrInterface const* notifier, Lis
 void PtrInterface::NotifieeConst::isWeakReferenceIs(bool weak) {
   if (weak == weak_) return;
   Ptr<PtrInterface const> const notifier(notifier_);
-  if (list_) list_->leave(*this);
+  // A registered listener keeps its place among those that are called.
+  bool const changesChain = list_ && !registered_;
+  if (changesChain) list_->leave(*this);
   if (notifier && countsNotifier()) notifier->referencesDec();
   weak_ = weak;
   if (notifier && countsNotifier()) notifier->referencesInc();
-  if (list_) list_->enter(*this);
+  if (changesChain) list_->enter(*this);
 }
 
 void PtrInterface::NotifieeConst::handleChange(AttributeId id, void const*) {
@@ -123,41 +128,68 @@ void ListRaw::forget(L const* first) {
     auto& listener = const_cast<L&>(*first);
     first = listener.next_;
     listener.next_ = nullptr;
+    // A listener that counts it has come while the notifier was being destroyed.
+    if (listener.countsNotifier()) listener.notifier_->referencesDec();
     listener.notifier_ = nullptr;
     listener.list_ = nullptr;
   }
 }
 
-void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const {
-  Ptr<PtrInterface const> const hold(&notifier);
-  for (SnapshotIterator it(*this); it; it.advance()) {
-    try {
-      Expect const guard(0);
-      (*it).handleChange(id, key);
-    } catch (...) {
-      (*it).onNotificationException(id);
+/** A copy of a listener list, through which a change is announced while handlers register,
+ * unregister and destroy listeners. */
+class Snapshot {
+ public:
+  using Entry = PtrInterface::NotifieeConst*;
+
+  explicit Snapshot(ListRaw const& list)
+      : outside_(list.count > room ? new Entry[list.count] : nullptr),
+        begin_(outside_ ? outside_.get() : inside_.data()),
+        end_(begin_) {
+    Entry* end = begin_;
+    for (auto const* listener = list.head; listener; listener = listener->next_) {
+      // Its handlers would find it half destroyed.
+      if (listener->isBeingDisposed()) continue;
+      listener->referencesInc();
+      *end++ = const_cast<Entry>(listener);
+    }
+    end_ = end;
+  }
+  Snapshot(Snapshot const&) = delete;
+  Snapshot& operator=(Snapshot const&) = delete;
+  /** Releases what an exception has left. */
+  ~Snapshot() {
+    for (Entry const entry : *this) {
+      if (entry) entry->referencesDec();
     }
   }
-}
 
-SnapshotIterator::SnapshotIterator(ListRaw const& list)
-    : outside_(list.count > room ? new Entry[list.count] : nullptr),
-      cursor_(outside_ ? outside_.get() : inside_.data()),
-      end_(cursor_) {
-  for (auto const* listener = list.head; listener; listener = listener->next_) {
-    listener->referencesInc();
-    *end_++ = const_cast<Entry>(listener);
+  Entry* begin() const { return begin_; }
+  Entry* end() const { return end_; }
+
+ private:
+  static constexpr uint32_t room = 8;
+
+  std::array<Entry, room> inside_;
+  std::unique_ptr<Entry[]> outside_;
+  Entry* begin_;
+  Entry* end_;
+};
+
+void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const {
+  Ptr<PtrInterface const> const hold(&notifier);
+  Snapshot const snapshot(*this);
+  for (Snapshot::Entry& listener : snapshot) {
+    // An earlier handler may have dropped it, so that nobody else holds it any more.
+    if (listener->references() > 1) {
+      try {
+        Expect const guard(0);
+        listener->handleChange(id, key);
+      } catch (...) {
+        listener->onNotificationException(id);
+      }
+    }
+    std::exchange(listener, nullptr)->referencesDec();
   }
-}
-
-SnapshotIterator::~SnapshotIterator() {
-  while (cursor_ != end_) (*cursor_++)->referencesDec();
-}
-
-void SnapshotIterator::advance() {
-  // The next entry is looked at only after this one is released, which may drop references to it.
-  (*cursor_++)->referencesDec();
-  while (cursor_ != end_ && (*cursor_)->references() == 1) (*cursor_++)->referencesDec();
 }
 
 }  // namespace Mox

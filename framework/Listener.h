@@ -2,9 +2,6 @@
 // that calls them.
 #pragma once
 
-#include <array>
-#include <memory>
-
 #include "framework/AttributeId.h"
 #include "framework/Collection.h"
 #include "framework/Exception.h"
@@ -101,7 +98,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
 
  private:
   friend ListRaw;
-  friend class SnapshotIterator;
+  friend class Snapshot;
   static constexpr uint32_t wasRegisteredBit = 1 << 19;
 
   /** A weak listener without a list would never learn of its notifier's death. */
@@ -150,7 +147,7 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   void leave(L const& listener);
 
  private:
-  friend class SnapshotIterator;
+  friend class Snapshot;
 
   void dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const;
   void enterAtHead(L const& listener);
@@ -164,30 +161,6 @@ class ListRaw::LrIterator : public BaseIteratorConst<L const, true> {
  public:
   explicit LrIterator(ListRaw const& list) : BaseIteratorConst{&list, list.head} {}
   void advance() { entry = Ptr<L const>(entry->next_); }
-};
-
-/** A copy of a listener list, through which a change is announced while handlers register,
- * unregister and destroy listeners. */
-class SnapshotIterator {
- public:
-  explicit SnapshotIterator(ListRaw const& list);
-  SnapshotIterator(SnapshotIterator const&) = delete;
-  SnapshotIterator& operator=(SnapshotIterator const&) = delete;
-  ~SnapshotIterator();
-
-  explicit operator bool() const { return cursor_ != end_; }
-  PtrInterface::NotifieeConst& operator*() const { return *cursor_[0]; }
-  /** Passes over listeners that nobody else holds any more. */
-  void advance();
-
- private:
-  using Entry = PtrInterface::NotifieeConst*;
-  static constexpr uint32_t room = 8;
-
-  std::array<Entry, room> inside_;
-  std::unique_ptr<Entry[]> outside_;
-  Entry* cursor_;
-  Entry* end_;
 };
 
 /** Spans the call of one handler. */

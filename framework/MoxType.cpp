@@ -6,16 +6,32 @@
 
 namespace Mox {
 
-MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops) {
-  if (holder) return holder;
+namespace {
+
+MoxType* newType(char const* fullName, MoxType* base) {
   std::string_view const name = fullName;
   size_t const colon = name.rfind(':');
-  holder = new MoxType(Name(name.substr(colon == name.npos ? 0 : colon + 1)), nullptr);
+  auto* const type = new MoxType(Name(name.substr(colon == name.npos ? 0 : colon + 1)), base);
+  MoxType::typeNodeIs(type, fullName);
+  return type;
+}
+
+}  // namespace
+
+MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops) {
+  if (holder) return holder;
+  holder = newType(fullName, nullptr);
   holder->sizeIs(ops ? ops->size : 0);
   holder->valueOpsIs(ops);
   holder->isValueIs(true);
   holder->hasGenericIfSupportIs(true);
-  MoxType::typeNodeIs(holder, fullName);
+  return holder;
+}
+
+MoxType* objectType(MoxType*& holder, char const* fullName, MoxType* base) {
+  if (holder) return holder;
+  holder = newType(fullName, base);
+  if (base) base->derivedTypeQEnq(holder);
   return holder;
 }
 
@@ -150,20 +166,14 @@ MoxType* Name::_fwkType() {
 
 MoxType* PtrInterface::_fwkType() {
   static MoxType* type = nullptr;
-  if (!type) {
-    type = new MoxType("PtrInterface", nullptr);
-    MoxType::typeNodeIs(type, "Mox::PtrInterface");
-  }
-  return type;
+  return objectType(type, "Mox::PtrInterface", nullptr);
 }
 
 MoxType* Entity::_fwkType() {
   static MoxType* type = nullptr;
   if (type) return type;
-  type = new MoxType("Entity", PtrInterface::_fwkType());
+  objectType(type, "Mox::Entity");
   type->isEntityIs(true);
-  MoxType::typeNodeIs(type, "Mox::Entity");
-  PtrInterface::_fwkType()->derivedTypeQEnq(type);
   inheritedAttrIs(*type, "name", Name::_fwkType(), nameId);
   inheritedAttrIs(*type, "parent", type, parentId);
   inheritedAttrIs(*type, "version", Builtin<uint32_t>::_fwkType(), versionId);

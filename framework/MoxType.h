@@ -197,5 +197,8 @@ struct Builtin {
 /** Builds the descriptor of a value type that no model module declares, at the first call. `holder`
  *  keeps it. */
 MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops);
+/** The same for a class of counted objects. */
+MoxType* objectType(MoxType*& holder, char const* fullName,
+                    MoxType* base = PtrInterface::_fwkType());
 
 }  // namespace Mox

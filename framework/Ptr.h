@@ -81,6 +81,11 @@ bool operator==(Ptr<T> const& a, U* b) {
   return a.ptr() == b;
 }
 
+template <class T>
+inline constexpr bool isPtr = false;
+template <class T>
+inline constexpr bool isPtr<Ptr<T>> = true;
+
 /** A counted pointer that is never null. */
 template <class T>
 class ValidPtr : public Ptr<T> {

@@ -20,7 +20,18 @@ class VFPtrInterface {
   VFPtrInterface& operator=(VFPtrInterface const&) = delete;
 
   void referencesInc() const { referencesAdd(1); }
-  uint32_t references() const { return word_.load(std::memory_order_relaxed) & countBits; }
+  /** False, and no reference, when the last one is gone already. It lets a thread take up an object
+   *  that another may be dropping, as long as something keeps the memory. */
+  bool referencesIncIfHeld() const {
+    uint32_t word = word_.load(std::memory_order_relaxed);
+    do {
+      if ((word & countBits) == 0 || (word & doNotDisposeBit)) return false;
+    } while (!word_.compare_exchange_weak(word, word + 1, std::memory_order_acq_rel,
+                                          std::memory_order_relaxed));
+    return true;
+  }
+  /** Who finds that nobody else has a reference sees all that the others did to the object. */
+  uint32_t references() const { return word_.load(std::memory_order_acquire) & countBits; }
 
  protected:
   static constexpr uint32_t countBits = 0x1fffffff;
@@ -37,7 +48,9 @@ class VFPtrInterface {
 
   /** Returns the new word. */
   uint32_t referencesAdd(uint32_t n) const {
-    if (enableThreadSafePointers) return word_.fetch_add(n, std::memory_order_acq_rel) + n;
+    if (enableThreadSafePointers) [[unlikely]] {
+      return word_.fetch_add(n, std::memory_order_acq_rel) + n;
+    }
     uint32_t const word = word_.load(std::memory_order_relaxed) + n;
     word_.store(word, std::memory_order_relaxed);
     return word;
@@ -81,13 +94,15 @@ class PtrInterface : public VFPtrInterface {
    *  object is not to be touched again. */
   uint32_t referencesDec() const {
     uint32_t const left = referencesAdd(~0u) & zeroTestBits;
-    if (left == 0) handleZeroRef();
+    if (left == 0) [[unlikely]]
+      handleZeroRef();
     return left;
   }
 
   /** Takes a reference that is never given back. */
   void referencesLeak() const { referencesInc(); }
 
+  bool moxMarkedForDeletion() const { return hasFlag(markedForDeletionBit); }
   void moxMarkedForDeletionIs(bool on) const { flagIs(markedForDeletionBit, on); }
 
   /** From the loss of the last reference on. */

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <limits>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <unordered_map>
 
@@ -13,7 +14,8 @@
 
 namespace Mox {
 
-/** The objects that a text has referred to, by number. Numbers are not used again. */
+/** The objects that a text has referred to, by number. A number is not used again before all others
+ *  are. Threads that have no object in common still share the table, hence the lock. */
 class ObjectTable {
  public:
   static ObjectTable& global() {
@@ -23,22 +25,30 @@ class ObjectTable {
   }
 
   uint32_t numberOf(PtrInterface const* object, Printable const* printable) {
+    std::lock_guard const lock(mutex_);
     if (printable->number_ == 0) {
-      objects_.emplace(next_, const_cast<PtrInterface*>(object));
+      while (next_ == 0 || !objects_.emplace(next_, const_cast<PtrInterface*>(object)).second) {
+        ++next_;
+      }
       printable->number_ = next_++;
     }
     return printable->number_;
   }
 
-  Ptr<PtrInterface> object(uint32_t number) const {
+  Ptr<PtrInterface> object(uint32_t number) {
+    std::lock_guard const lock(mutex_);
     auto const found = objects_.find(number);
-    if (found == objects_.end() || found->second->isBeingDisposed()) return nullptr;
-    return found->second;
+    if (found == objects_.end() || !found->second->referencesIncIfHeld()) return nullptr;
+    return Ptr<PtrInterface>::adopt(found->second);
   }
 
-  void strikeOut(Printable const* printable) { objects_.erase(printable->number_); }
+  void strikeOut(Printable const* printable) {
+    std::lock_guard const lock(mutex_);
+    objects_.erase(printable->number_);
+  }
 
  private:
+  std::mutex mutex_;
   uint32_t next_ = 1;
   std::unordered_map<uint32_t, PtrInterface*> objects_;
 };

@@ -23,20 +23,20 @@ TraceHandle const& frameworkTrace() {
   return handle;
 }
 
-constexpr int levelCount = 32;
+constexpr uint32_t levelCount = 32;
 
 /** "3" is level 3, "0-8" all levels from 0 to 8; anything else is none. */
 uint32_t levelRange(std::string_view text) {
   auto const end = text.data() + text.size();
-  int low = 0;
+  uint32_t low = 0;
   auto read = std::from_chars(text.data(), end, low);
-  int high = low;
+  uint32_t high = low;
   if (read.ec == std::errc() && read.ptr != end && *read.ptr == '-') {
     read = std::from_chars(read.ptr + 1, end, high);
   }
   if (read.ec != std::errc() || read.ptr != end) return 0;
   uint32_t levels = 0;
-  for (int level = low; level <= high && level < levelCount; ++level) levels |= 1u << level;
+  for (uint32_t level = low; level <= high && level < levelCount; ++level) levels |= 1u << level;
   return levels;
 }
 

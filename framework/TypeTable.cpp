@@ -26,6 +26,17 @@ class TableType : public MoxType {
   TypeTable const& table_;
 };
 
+void readField(AttrTable const& field, void* value, String8::IteratorConst& it,
+               String8::IteratorConst const& end) {
+  ValueOps const& ops = *field.valueType()->valueOps();
+  try {
+    AnyValue const content(ops, [&](void* result) { ops.read(result, it, end); });
+    field.access.set(value, nullptr, content.ptr());
+  } catch (RangeException const& error) {
+    rethrowFromDeserializeAttr(error, field.name);
+  }
+}
+
 }  // namespace
 
 MoxType* TypeTable::fwkType() {
@@ -49,6 +60,54 @@ AttrTable const* TypeTable::attribute(AttributeId id) const {
     return attribute.id == id && attribute.kind != AttrKind::nestedType;
   });
   return id == 0 || found == attributes.end() ? nullptr : &*found;
+}
+
+void needSameArgument(Name const& child, char const* argument, PtrInterface const* given,
+                      PtrInterface const* current) {
+  if (given == current) return;
+  throw NameInUseException("Reinstantiating the entity with name " + valueToStrep(child) +
+                           " where constructor parameter attribute _" + argument +
+                           " has a different value of " +
+                           valueToStrepOfRawPtr(given, typeid(Entity)) +
+                           " than the current value of " +
+                           valueToStrepOfRawPtr(current, typeid(Entity)) + " not allowed");
+}
+
+String8 valueText(TypeTable const& type, void const* value) {
+  String8 fields;
+  for (auto const& field : type.attributes) {
+    if (!field.access.set) continue;
+    AnyValue const content(*field.valueType()->valueOps(), [&](void* result) {
+      field.access.get(value, nullptr, result);
+    });
+    if (fields.length()) fields = fields + ", ";
+    fields = fields + "'" + field.name + "': " + content.text();
+  }
+  if (!fields.length()) return {};
+  return String8("Value('") + type.fullName + "', ** {" + fields + "})";
+}
+
+void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
+               String8::IteratorConst const& end) {
+  needString(it, end, (String8(" Value ( '") + type.fullName + "' , ** {").charPtr());
+  for (bool isFirst = true;; isFirst = false) {
+    needString(it, end, " ");
+    if (it.index() >= end.index()) {
+      throwRangeException(String8("premature end of value type ") + type.shortName());
+    }
+    if (*it == '}') break;
+    if (!isFirst) needString(it, end, ", ");
+    String8 const name = sequenceToValue(it, end, static_cast<String8*>(nullptr));
+    needString(it, end, " : ");
+    auto const field = std::ranges::find_if(type.attributes, [&](AttrTable const& attribute) {
+      return attribute.access.set && name == attribute.name;
+    });
+    if (field == type.attributes.end()) {
+      throwRangeException(String8(type.shortName()) + " has no such attribute: " + name);
+    }
+    readField(*field, value, it, end);
+  }
+  needString(it, end, "} ) ");
 }
 
 uint32_t enumInstance(TypeTable const& type, uint32_t number) {

@@ -127,6 +127,12 @@ struct TypeTable {
   AttrTable const* attribute(AttributeId id) const;
 };
 
+/** The text form of a value of a value type: its fields by name. Without fields there is none. */
+String8 valueText(TypeTable const& type, void const* value);
+/** Reads that form into a value that holds the defaults. Fields may stand in any order, or be missing. */
+void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
+               String8::IteratorConst const& end);
+
 /** The number of a constant, or a range error that names the enumeration. */
 uint32_t enumInstance(TypeTable const& type, uint32_t number);
 uint32_t enumInstance(TypeTable const& type, String8 const& name);

@@ -1,0 +1,14 @@
+// The hand-written part of the querier model.
+
+#include "IgmpQuerier.h"
+
+namespace Igmp {
+
+void QuerierConfig::primaryVlanIs(Bridging::VlanIdOrNone value) {
+  if (value == primaryVlan_) return;
+  // Both are in place before anybody hears of the change.
+  primaryVlanQuerier_ = value.stringValue();
+  moxSet(primaryVlan_, value, 264);
+}
+
+}  // namespace Igmp

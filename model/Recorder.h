@@ -1,0 +1,43 @@
+// For tests: keeps what a listener hears, as texts.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "framework/TypeTable.h"
+
+using Heard = std::vector<std::string>;
+
+/** Hears of every change of one object, and notes the attribute, with the key if it has one:
+ *  "robustness", "router['10.0.0.1']". */
+template <class X>
+class Recorder : public X::NotifieeConst {
+ public:
+  explicit Recorder(Mox::Ptr<X> const& notifier) {
+    this->notifierIs(notifier);
+    this->isRegisteredNotifieeIs(true);
+  }
+
+  void handleChange(Mox::AttributeId id, void const* key) override {
+    Mox::AttrTable const* const attribute = X::moxTable.attribute(id);
+    std::string change = attribute ? attribute->name : std::to_string(id);
+    if (key) {
+      change += '[';
+      change += attribute->keyType()->valueOps()->text(key).view();
+      change += ']';
+    }
+    heard_.push_back(std::move(change));
+    X::NotifieeConst::handleChange(id, key);
+  }
+  void onNotificationException(Mox::AttributeId id) override {
+    heard_.push_back("failed " + std::to_string(id));
+  }
+
+  /** Since the last call. */
+  Heard heard() { return std::exchange(heard_, {}); }
+
+ private:
+  Heard heard_;
+};

@@ -1,0 +1,140 @@
+#include "src-includes/IgmpSnooping/IgmpSnoopingTypes.h"
+
+#include <cstring>
+#include <optional>
+
+namespace Bridging::IgmpSnooping {
+namespace {
+
+Mox::TraceHandle const packetTrace("IgmpSnoopingPacket", false);
+
+Mox::TraceHandle const& defaultTrace() {
+  static Mox::TraceHandle const handle("IgmpSnoopingTypes", false);
+  return handle;
+}
+
+/** The start of an IGMPv3 membership report. Its records follow. */
+struct Report {
+  uint8_t type;
+  uint8_t reserved;
+  Kivu::NetU16 checksum;
+  Kivu::NetU16 moreReserved;
+  Kivu::NetU16 recordCount;
+};
+static_assert(sizeof(Report) == 8 && alignof(Report) == 1);
+
+/** The start of a group's record. Its sources and auxiliary data follow. */
+struct GroupRecord {
+  uint8_t type;
+  uint8_t auxiliaryWords;
+  Kivu::NetU16 sourceCount;
+  Kivu::NetU32 group;
+
+  ptrdiff_t length() const { return 8 + 4 * (sourceCount.value() + auxiliaryWords); }
+};
+static_assert(sizeof(GroupRecord) == 8 && alignof(GroupRecord) == 1);
+
+/** Moves bytes together where others between them are removed. */
+class GapCloser {
+ public:
+  explicit GapCloser(char* start) : run_(start), target_(start) {}
+
+  /** To be called in the order of the addresses. */
+  void remove(char* begin, char* end) {
+    moveRun(begin);
+    run_ = end;
+  }
+  /** Returns how many bytes are gone. */
+  uint32_t finish(char* end) {
+    moveRun(end);
+    return static_cast<uint32_t>(end - target_);
+  }
+
+ private:
+  void moveRun(char* end) {
+    auto const size = static_cast<size_t>(end - run_);
+    if (run_ != target_) std::memmove(target_, run_, size);
+    target_ += size;
+  }
+
+  /** Where the bytes begin that stay and are still to be moved, and where they belong. */
+  char* run_;
+  char* target_;
+};
+
+/** The header is as the sender wrote it. It may claim to be longer than the room before the message,
+ *  or the message to be longer than the frame; padding behind the message is in order. */
+bool isCredible(Kivu::IpHdr const& header, Kivu::Pkt const& pkt, char const* message,
+                uint32_t messageBytes) {
+  uint32_t const payload = header.payloadLen();
+  if (payload < sizeof(Report) || payload > messageBytes) return false;
+  uintptr_t const distance =
+      reinterpret_cast<uintptr_t>(header.bytes()) - reinterpret_cast<uintptr_t>(pkt.data());
+  bool const isInFrame = distance < pkt.dataBytes();
+  return !isInFrame || header.bytes() + header.headerLen() <= message;
+}
+
+/** Removes the flagged groups from `count` records, and tells how many stay. Nothing if a record does
+ *  not end before `end`. */
+std::optional<uint16_t> removeFlagged(Ombu::Igmp::GroupList const& groupList, char* next, char* end,
+                                      uint16_t count, GapCloser& gaps) {
+  uint16_t kept = 0;
+  for (; count > 0; --count) {
+    char* const begin = next;
+    if (end - begin < ptrdiff_t{sizeof(GroupRecord)}) return std::nullopt;
+    auto const& record = *reinterpret_cast<GroupRecord const*>(begin);
+    if (end - begin < record.length()) return std::nullopt;
+    next += record.length();
+    Kivu::IpAddr const group(record.group.value());
+    if (!groupList.group(group)) {
+      ++kept;
+      continue;
+    }
+    MOX_TRACE(defaultTrace(), 6,
+              "Removing group " << group
+                                << " from v3 report due to Igmp Filter or Max Group limit");
+    gaps.remove(begin, next);
+  }
+  return kept;
+}
+
+void shorten(Kivu::IpHdr& header, uint32_t removed) {
+  header.totalLenIs(static_cast<uint16_t>(header.totalLen().value() - removed));
+  header.checksumIs(0);
+  header.checksumIs(header.computedChecksum());
+}
+
+}  // namespace
+
+bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
+                                        Mox::Ptr<Ombu::Igmp::GroupList const> const& groupList,
+                                        Mox::Ptr<Kivu::IpHdr> const& ipHdr) {
+  MOX_TRACE(packetTrace, 6, "Modifying a V3 report to remove filtered groups.");
+  char* const message = pkt->data() + pkt->offsetFront();
+  uint32_t const messageBytes = pkt->dataBytes() - pkt->offsetFront() - pkt->trailingBytes();
+  if (messageBytes <= 4) return false;
+  auto& report = *reinterpret_cast<Report*>(message);
+  bool const hasRecords = messageBytes > sizeof(Report);
+  if (hasRecords && !isCredible(*ipHdr, *pkt, message, messageBytes)) return false;
+  // Wrong until the edit is complete, so that nobody accepts a report that is sent all the same.
+  report.checksum = 0;
+  if (!hasRecords) return false;
+
+  uint32_t const reportBytes = ipHdr->payloadLen();
+  char* const records = message + sizeof(Report);
+  GapCloser gaps(records);
+  auto const kept = removeFlagged(*groupList, records, message + reportBytes,
+                                  report.recordCount.value(), gaps);
+  if (!kept) return false;
+  uint32_t const removed = gaps.finish(pkt->data() + pkt->dataBytes());
+  pkt->delSharedTailData(removed);
+  if (*kept == 0) return false;
+
+  report.recordCount = *kept;
+  MOX_TRACE(packetTrace, 8, "New packet has " << *kept << " groups");
+  report.checksum = Kivu::ipChecksumCalc(message, static_cast<uint16_t>(reportBytes - removed), 0);
+  shorten(*ipHdr, removed);
+  return true;
+}
+
+}  // namespace Bridging::IgmpSnooping
