@@ -133,8 +133,8 @@ Container const& filled(uint32_t size) {
 /** Texts of their own, in random order. */
 template <class K>
 std::vector<K> const& keys(uint32_t from, uint32_t size) {
-  static std::map<uint32_t, std::vector<K>> all;
-  auto& found = all[from + size];
+  static std::map<std::pair<uint32_t, uint32_t>, std::vector<K>> all;
+  auto& found = all[{from, size}];
   if (!found.empty()) return found;
   for (uint32_t n = from; n < from + size; ++n) found.push_back(keyOf<K>(n));
   std::shuffle(found.begin(), found.end(), std::mt19937(2));
@@ -171,6 +171,7 @@ void compareFind(std::string const& keyName, uint32_t size) {
 
 [[maybe_unused]] bool const registered = [] {
   using Kivu::IpAddr;
+  reportBytes("value entry, from IpAddr to a number", sizeof(Ours<IpAddr>::Item));
   compareFind<Bridging::VlanId>("VlanId", 4094);
   for (uint32_t const size : {10'000, 100'000}) {
     compareFind<IpAddr>("IpAddr", size);

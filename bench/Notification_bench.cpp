@@ -79,6 +79,7 @@ void notifyPeer(benchmark::State& state, size_t count) {
 }
 
 [[maybe_unused]] bool const registered = [] {
+  reportBytes("entity with one number and its listeners", sizeof(Notifier));
   for (size_t const count : {0, 1, 8}) {
     compare(
         "notify " + std::to_string(count) + " listeners", 1.0,

@@ -2,7 +2,9 @@
 # target sees only the commands of its own folder.
 
 # In the order in which they are loaded.
-set(platform_modules platform/PlatformTypes.mox)
+set(platform_modules
+  platform/PlatformTypes.mox
+  platform/BridgingTypes.mox)
 set(modules
   model/IgmpSnoopingConfig.mox
   model/IgmpSnoopingLocalStatus.mox
@@ -10,7 +12,8 @@ set(modules
   model/IgmpSnoopingTypes.mox
   model/IgmpQuerier.mox
   model/IgmpProfile.mox
-  model/ProxyTypes.mox)
+  model/ProxyTypes.mox
+  model/PortVlanPam.mox)
 
 set(generated ${PROJECT_BINARY_DIR}/generated)
 file(MAKE_DIRECTORY ${generated})
@@ -43,6 +46,7 @@ target_sources(library_code PRIVATE
   model/IgmpQuerier.cpp
   model/IgmpSnoopingStatus.cpp
   model/Load.cpp
-  model/PortKey.cpp)
+  model/PortKey.cpp
+  model/PortVlanPam.cpp)
 target_include_directories(library_code PUBLIC ${generated})
 target_include_directories(IgmpSnooping INTERFACE ${generated})

@@ -32,8 +32,8 @@ constexpr KindTemplate handWrittenValueTemplate{
     R"(  ${T} ${x}() const { return moxGet(${x}_); }
   void ${x}Is(${P} value);
 )",
-    "  ${T} ${x}_${initial};\n", "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()",
-    KindTemplate::oneHandler};
+    "  static constexpr Mox::AttributeId ${x}Id = ${id};\n  ${T} ${x}_${initial};\n",
+    "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()", KindTemplate::oneHandler};
 
 constexpr KindTemplate computedTemplate{"computed",
                                         R"(  ${T} ${x}() const;
@@ -81,7 +81,7 @@ constexpr char keyedDecrement[] =
 
 constexpr char childMapAccessors[] =
     R"(  Mox::Ptr<${T}> ${x}(${PK} key) const { return moxChild(${x}_, key); }
-  ${virtual}Mox::ValidPtr<${T}> ${x}Is(${create}) {
+  ${virtual}Mox::${Ptr}<${T}> ${x}Is(${create}) {
     return moxChildIs(${x}_, ${key}, ${id}, [&] { return new${X}(${arguments}); }${check});
   }
   Mox::Ptr<${T}> new${X}(${create}) {
@@ -89,7 +89,9 @@ constexpr char childMapAccessors[] =
   }
   ${virtual}Mox::Ptr<${T}> ${x}Del(${PK} key) { return moxChildDel(${x}_, key, ${id}); }
   ${virtual}Mox::Ptr<${T}> ${x}Del(${Map}::Iterator& it) { return moxChildDel(${x}_, it, ${id}); }
-  void ${x}DelAll() { moxChildDelAll(${x}_, ${id}); }
+  void ${x}DelAll() {
+    moxChildDelAll(${x}_, [this](auto& it) { ${x}Del(it); });
+  }
   ${virtual}void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
   ${Map} const& ${x}Map() const { return ${x}_; }
   ${Map}& ${x}Map() { return ${x}_; }
@@ -136,7 +138,8 @@ constexpr KindTemplate aliasTemplate{
     "alias", "", "",
     "Mox::accessThrough<&${Owner}::${source}, &${Target}::${target}, &${Target}::${target}Is>()"};
 
-constexpr KindTemplate functionTemplate{"function", "  ${virtual}${T} ${x}(${parameters});\n"};
+constexpr KindTemplate functionTemplate{"function",
+                                        "  ${virtual}${T} ${x}(${parameters})${const};\n"};
 
 // Values have no counters, and are changed as a whole.
 
@@ -150,10 +153,12 @@ constexpr KindTemplate valueConstantTemplate{
 
 constexpr char accessorAccess[] = "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()";
 
+constexpr KindTemplate accessorValueTemplate{"value", "", "", accessorAccess};
+constexpr KindTemplate accessorReferenceTemplate{"reference", "", "", accessorAccess};
 constexpr KindTemplate partTemplate{"part", "", "", accessorAccess};
 constexpr KindTemplate textArgumentTemplate{"textArgument", "", "", getterAccess};
-constexpr KindTemplate followedReferenceTemplate{"followedReference", "", "", accessorAccess};
-constexpr KindTemplate followedPointerTemplate{"followedPointer", "", "", accessorAccess};
+constexpr KindTemplate followedReferenceTemplate{"followedReference", "", "", getterAccess};
+constexpr KindTemplate followedPointerTemplate{"followedPointer", "", "", getterAccess};
 constexpr KindTemplate pointerArgumentTemplate{"pointerArgument", "", "", getterAccess};
 constexpr KindTemplate ownerTemplate{"owner", ""};
 constexpr KindTemplate activityTemplate{"activity", ""};
@@ -188,6 +193,10 @@ KindTemplate const& templateOf(Type const& owner, Attribute const& a) {
       {Kind::function, &functionTemplate},
       {Kind::frameworkFunction, &frameworkFunctionTemplate},
   };
+  if (!owner.classHeader.empty()) {
+    if (a.kind == Kind::value || a.kind == Kind::counter) return accessorValueTemplate;
+    if (a.kind == Kind::reference) return accessorReferenceTemplate;
+  }
   if (a.isHandWritten) return handWrittenValueTemplate;
   if (owner.kind == TypeKind::value && a.kind == Kind::argument) return fieldTemplate;
   if (owner.kind == TypeKind::value && a.kind == Kind::constant) return valueConstantTemplate;
@@ -202,14 +211,16 @@ constexpr char wrapperEntry[] = R"(  using Mox${X} = Mox::WrapperEntry<${T}, &${
   using ${X}Map = Mox::HashMap<Mox${X}, ${K}, ${T}>;
 )";
 
-constexpr char oneHandler[] = "  virtual void on${X}() {}\n";
-constexpr char keyedHandlers[] = R"(  virtual void on${X}(${PK}) {}
-  virtual void on${X}moxImmediate() {}
-  virtual void on${X}() {}
+constexpr char oneHandler[] = "  virtual void on${H}() {}\n";
+constexpr char keyedHandlers[] = R"(  virtual void on${H}(${PK}) {}
+  virtual void on${H}moxImmediate() {}
+  virtual void on${H}() {}
 )";
-constexpr char oneCase[] = "    case ${id}: return on${X}();\n";
-constexpr char keyedCase[] = "    case ${id}: return on${X}(*static_cast<${K} const*>(key));\n";
+constexpr char oneCase[] = "    case ${id}: return on${H}();\n";
+constexpr char keyedCase[] = "    case ${id}: return on${H}(*static_cast<${K} const*>(key));\n";
 constexpr char pendingKey[] = "  Mox::PendingKey<${K}> ${x}Pending;\n";
+constexpr char virtualNotification[] =
+    "    if (id == ${id}) return ${x}Notify(*static_cast<${K} const*>(key));\n";
 constexpr char teardown[] = "    del(${x}_, ${id});\n";
 
 /** The words of an attribute that fill its templates. */
@@ -221,8 +232,12 @@ class AttributeWords {
         {"Owner", cppType(owner, from_)},
         {"x", a.name},
         {"X", upperFirst(a.name)},
+        {"H", upperFirst(a.heardAs.empty() ? a.name : a.heardAs)},
         {"id", std::to_string(a.id)},
         {"virtual", a.isVirtual ? "virtual " : ""},
+        {"const", a.isConst ? " const" : ""},
+        // A host that overrides a virtual one writes the plain type.
+        {"Ptr", a.isVirtual ? "Ptr" : "ValidPtr"},
         {"ordered", a.isOrdered ? "Ordered" : ""},
         {"elementKey", a.elementKey.name},
         {"T", a.type.type ? cppType(*a.type.type, from_) : "void"},
@@ -321,7 +336,7 @@ class AttributeWords {
 
   static constexpr char checkArgument[] = R"(,
                       [&](${T}& old) {
-                        Mox::needSameArgument(old.name(), "${a}", ${a}.ptr(), old.${a}().ptr());
+                        Mox::needSameArgument(old, "${a}", ${a}, old.${a}());
                       })";
 
   Type const& owner_;
@@ -366,9 +381,13 @@ std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& 
 }  // namespace
 
 AttributeCode codeOf(Type const& owner, Attribute const& a) {
-  KindTemplate const& kind = templateOf(owner, a);
   Words const words = AttributeWords(owner, a).words();
   AttributeCode code;
+  if (a.kind == Kind::handler) {
+    code.handlers = fill(a.keyType.type ? keyedHandlers : oneHandler, words);
+    return code;
+  }
+  KindTemplate const& kind = templateOf(owner, a);
   code.accessors = documentation(a.comment, "  ") + fill(kind.accessors, words);
   if (a.kind == Kind::counter || a.kind == Kind::count) code.accessors += fill(increment, words);
   if (a.kind == Kind::count) code.accessors += fill(decrement, words);
@@ -383,6 +402,9 @@ AttributeCode codeOf(Type const& owner, Attribute const& a) {
     code.entry = fill(!isChildMap ? valueEntry : isLinked ? childEntry : wrapperEntry, words);
   }
   if (a.kind == Kind::child || a.kind == Kind::childMap) code.teardown = fill(teardown, words);
+  if (a.kind == Kind::childMap && a.isVirtual) {
+    code.virtualNotification = fill(virtualNotification, words);
+  }
   if (kind.handlers == KindTemplate::oneHandler) {
     code.handlers = fill(oneHandler, words);
     code.handlerCase = fill(oneCase, words);
@@ -405,7 +427,10 @@ std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> con
   std::vector<Parameter> parameters;
   for (auto const& argument : arguments) {
     Attribute const* const attribute = type.attribute(argument.name);
-    parameters.push_back({argument.name, {{}, attribute ? attribute->type.type : &name}});
+    bool const isPointer = attribute && (attribute->kind == Kind::pointerArgument ||
+                                         attribute->kind == Kind::followedPointer);
+    parameters.push_back(
+        {argument.name, {{}, attribute ? attribute->type.type : &name}, isPointer});
   }
   return parameters;
 }
@@ -414,7 +439,9 @@ std::string parameterList(Type const& type, std::vector<Reference> const& argume
                           std::string const& from) {
   std::vector<std::string> list;
   for (auto const& parameter : parametersOf(type, arguments)) {
-    list.push_back(cppParameter(*parameter.type.type, from) + " " + parameter.name);
+    Type const& type = *parameter.type.type;
+    list.push_back((parameter.isPointer ? cppType(type, from) + "*" : cppParameter(type, from)) +
+                   " " + parameter.name);
   }
   return join(list, ", ");
 }

@@ -20,6 +20,8 @@ struct AttributeCode {
   std::string handlerCase;
   /** Where a listener keeps the key of postponed news. */
   std::string pendingKey;
+  /** Of a collection whose notification a host may override. */
+  std::string virtualNotification;
   /** Tells the destructor of the children. */
   std::string teardown;
   std::string tableRow;

@@ -1,6 +1,7 @@
 #include "compiler/Checker.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace compiler {
 namespace {
@@ -13,6 +14,29 @@ uint32_t firstId(Type const& type) {
     case TypeKind::object: return 130;
     default: return 2;
   }
+}
+
+template <class Number>
+bool isNumber(std::string const& text) {
+  Number number;
+  char const* const end = text.data() + text.size();
+  auto const read = std::from_chars(text.data(), end, number);
+  return read.ec == std::errc() && read.ptr == end;
+}
+
+/** Whether the text stands for a value of the type. */
+bool hasValue(Type const& type, std::string const& text) {
+  if (type.kind == TypeKind::enumeration) {
+    return std::ranges::count(type.constants, text, &Constant::name) != 0;
+  }
+  // How classes are written is their own business.
+  if (type.kind != TypeKind::builtin) return true;
+  if (type.name == "bool") return text == "true" || text == "false";
+  if (type.name == "u8") return isNumber<uint8_t>(text);
+  if (type.name == "u16") return isNumber<uint16_t>(text);
+  if (type.name == "u32") return isNumber<uint32_t>(text);
+  if (type.name == "String8" || type.name == "Name") return text.starts_with('"');
+  return isNumber<double>(text) || text == "infinity";
 }
 
 class Checker {
@@ -95,7 +119,9 @@ class Checker {
 
   Attribute const* needAttribute(Type const& type, Reference const& reference) {
     Attribute const* const found = type.attribute(reference.name);
-    if (!found) error(reference.place, type.name + " has no attribute '" + reference.name + "'");
+    if (!found && !type.isIncomplete) {
+      error(reference.place, type.name + " has no attribute '" + reference.name + "'");
+    }
     return found;
   }
 
@@ -153,17 +179,43 @@ class Checker {
       a.isLogged = type.isReplicated && !a.isLocal && isReplicatedKind(a.kind);
       if (a.kind == Kind::childMap) childMap(type, a);
       if (a.kind == Kind::child) createArguments(type, a);
-      if (a.kind == Kind::derivedKey && !a.source.name.empty()) needAttribute(type, a.source);
+      if (a.kind == Kind::derivedKey || a.kind == Kind::alias) source(type, a);
       initial(type, a);
+      needFittingType(a);
       bool const isFunction = a.kind == Kind::function || a.kind == Kind::frameworkFunction;
-      if (a.type.name.empty() && !isFunction) {
+      if (a.type.name.empty() && !isFunction && a.kind != Kind::handler) {
         error(a.place, "'" + a.name + "' has no type");
       }
     }
   }
 
+  /** Objects are owned or referred to, everything else is copied. */
+  void needFittingType(Attribute const& a) {
+    static std::set<Kind> const ofObjects = {Kind::child, Kind::childMap, Kind::reference,
+                                             Kind::referenceMap, Kind::referenceArgument};
+    static std::set<Kind> const ofValues = {Kind::value, Kind::valueMap, Kind::argument,
+                                            Kind::constant};
+    if (!a.type.type) return;
+    bool const isObject = a.type.type->isCounted();
+    if (ofObjects.contains(a.kind) && !isObject) error(a.type.place, a.type.name + " is no object");
+    if (ofValues.contains(a.kind) && isObject) {
+      error(a.type.place, a.type.name + " is an object: write 'child' or 'ref' in front");
+    }
+  }
+
+  /** What an attribute is derived from, and the attribute there that an alias stands for. */
+  void source(Type const& type, Attribute const& a) {
+    bool const isAlias = a.kind == Kind::alias;
+    if (a.source.name.empty() || (isAlias && a.target.name.empty())) {
+      return error(a.place, "'" + a.name + "' does not say what it is from");
+    }
+    Attribute const* const source = needAttribute(type, a.source);
+    if (isAlias && source && source->type.type) needAttribute(*source->type.type, a.target);
+  }
+
   static bool isNumbered(Kind kind) {
-    return kind != Kind::owner && kind != Kind::activity && kind != Kind::frameworkFunction;
+    return kind != Kind::owner && kind != Kind::activity && kind != Kind::frameworkFunction &&
+           kind != Kind::handler;
   }
 
   static bool isReplicatedKind(Kind kind) {
@@ -211,10 +263,9 @@ class Checker {
     if (constant && constant->kind == Kind::constant && constant != &a) {
       a.initial = constant->initial;
     }
-    if (a.type.type->kind != TypeKind::enumeration) return;
-    bool const isKnown = std::ranges::any_of(
-        a.type.type->constants, [&](Constant const& c) { return c.name == a.initial; });
-    if (!isKnown) error(a.initialPlace, a.type.name + " has no constant '" + a.initial + "'");
+    if (!hasValue(*a.type.type, a.initial)) {
+      error(a.initialPlace, a.type.name + " has no value '" + a.initial + "'");
+    }
   }
 
   void error(Place place, std::string const& message) { errors_.add(module_.file, place, message); }

@@ -20,7 +20,7 @@ ${replicated}${key}${accessors}
  private:
   static Mox::AttrTable moxAttributes[];
 
-${keyText}${members}};
+${keyText}${childNotify}${members}};
 
 )";
 
@@ -28,7 +28,13 @@ constexpr char listenerNames[] = "  class NotifieeConst;\n";
 constexpr char entityListenerNames[] = "  class NotifieeConst;\n  class Notifiee;\n";
 constexpr char replicated[] = "  bool moxHasAttrLogInterface() const override { return true; }\n";
 constexpr char keyText[] =
-    R"(  std::optional<Mox::String8> moxKeyText() const override { return Mox::keyText(fwkKey()); }
+    R"(  std::optional<Mox::String8> moxKeyText() const override { return Mox::keyText(${key}); }
+)";
+
+constexpr char childNotify[] =
+    R"(  void moxChildNotify(Mox::AttributeId id, void const* key) override {
+${virtualNotifications}    Attributes::moxChildNotify(id, key);
+  }
 )";
 
 constexpr char listener[] = R"(/** Hears of the changes of a `${X}`. */
@@ -55,7 +61,8 @@ constexpr char constructor[] = R"(${Q}::${X}(${parameters}) : ${initializers} {}
 
 )";
 
-constexpr char plainDestructor[] = "${Q}::~${X}() = default;\n\n";
+// Listeners go first: what the attributes refer to may find its way back through them.
+constexpr char plainDestructor[] = "${Q}::~${X}() { moxNotifieesDelAll(); }\n\n";
 constexpr char parentDestructor[] = R"(${Q}::~${X}() {
   moxTeardown([this](auto del) {
 ${teardown}  });
@@ -101,12 +108,13 @@ class ClassCode {
                                         : listenerNames},
         {"replicated", type.isReplicated ? replicated : ""},
         {"key", isKeyed() ? key() : ""},
-        {"keyText", isKeyed() && isEntity() ? keyText : ""},
+        {"keyText", isEntity() && !ownKey().empty() ? fill(keyText, {{"key", ownKey()}}) : ""},
         {"head", tableHead(module, type)},
         {"tableFields", tableFields()},
         {"factory", lowerFirst(type.name) + "Factory"},
         {"arguments", argumentNames()},
     });
+    words_["childNotify"] = words_["virtualNotifications"].empty() ? "" : fill(childNotify, words_);
     if (!words_["pendingKeys"].empty())
       words_["pendingKeys"] = "\n protected:\n" + words_["pendingKeys"];
   }
@@ -143,6 +151,7 @@ class ClassCode {
     words_["cases"] += code.handlerCase;
     words_["pendingKeys"] += code.pendingKey;
     words_["teardown"] += code.teardown;
+    words_["virtualNotifications"] += code.virtualNotification;
     words_["rows"] += code.tableRow;
   }
 
@@ -196,6 +205,14 @@ class ClassCode {
     return list.empty() ? "Attributes()" : join(list, ", ");
   }
 
+  /** What tells an object from its siblings. Without a key that is its one argument. */
+  std::string ownKey() const {
+    if (isKeyed()) return "fwkKey()";
+    if (type_.arguments.size() != 1) return "";
+    Attribute const* const argument = type_.attribute(type_.arguments[0].name);
+    return argument && argument->kind == Kind::argument ? argument->name + "_" : "";
+  }
+
   std::string key() const {
     if (type_.key.name == "name") return "  Mox::Name fwkKey() const { return name(); }\n";
     Attribute const& attribute = *type_.attribute(type_.key.name);
@@ -212,13 +229,10 @@ class ClassCode {
     auto const add = [&](char const* field, std::string const& value) {
       fields += std::string("    .") + field + " = " + value + ",\n";
     };
-    add("base", type_.base.type ? cppDescriptor(*type_.base.type, from_)
-                : isEntity()    ? "Mox::Entity::_fwkType"
-                                : "Mox::PtrInterface::_fwkType");
+    if (!type_.isBaseHidden) add("base", baseDescriptor());
     if (isKeyed()) add("keyType", keyDescriptor());
     if (type_.isReplicated) add("isReplicated", "true");
     if (!type_.isSilent) add("isNotifying", "true");
-    if (type_.isBaseHidden) add("isBaseDeclared", "false");
     if (!type_.arguments.empty()) {
       add("arguments", argumentTable(parametersOf(type_, type_.arguments)));
     }
@@ -228,6 +242,11 @@ class ClassCode {
     }
     if (!type_.attributes.empty()) add("attributes", "moxAttributes");
     return fields;
+  }
+
+  std::string baseDescriptor() const {
+    if (type_.base.type) return cppDescriptor(*type_.base.type, from_);
+    return isEntity() ? "Mox::Entity::_fwkType" : "Mox::PtrInterface::_fwkType";
   }
 
   std::string keyDescriptor() const {

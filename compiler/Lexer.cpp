@@ -80,7 +80,7 @@ class Lexer {
     size_t const end = rest().find_first_of("\"\n", 1);
     if (end == std::string_view::npos || at(end) == '\n') {
       errors_.add(file_, place_, "the text has no closing quote");
-      return skip(rest().substr(0, end).size());
+      return add(TokenKind::text, rest().substr(0, end).size());
     }
     add(TokenKind::text, end + 1);
   }

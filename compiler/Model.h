@@ -38,6 +38,8 @@ struct TypeReference : Reference {
 struct Parameter {
   std::string name;
   TypeReference type;
+  /** Passed as a plain pointer. */
+  bool isPointer = false;
 };
 
 enum class Kind {
@@ -68,6 +70,8 @@ enum class Kind {
   activity,
   function,
   frameworkFunction,
+  /** A handler of the listeners, for a change that the library never makes. */
+  handler,
   nestedType,
 };
 
@@ -86,6 +90,8 @@ struct Attribute {
   bool isLocal = false;
   /** An argument that is held through a listener, and may change. */
   bool isFollowed = false;
+  /** A function that leaves the object as it is. */
+  bool isConst = false;
   /** The mutator, or for a computed value the getter, is written by hand. */
   bool isHandWritten = false;
 
@@ -105,6 +111,8 @@ struct Attribute {
    */
   Reference source;
   Reference target;
+  /** For the name of its handler, where that is another one. */
+  std::string heardAs;
   std::unique_ptr<Type> nested;
 
   // Set by the checker.
@@ -137,7 +145,7 @@ struct Type {
   bool isSilent = false;
   bool hasFactory = false;
   bool isCreatedByName = false;
-  /** Declared to the schema without its base. */
+  /** The descriptor has no base. */
   bool isBaseHidden = false;
   /** The key under which collections keep objects of this type. */
   Reference key;
@@ -145,6 +153,8 @@ struct Type {
   Reference comparedBy;
 
   std::vector<Attribute> attributes;
+  /** An attribute is missing because its line is broken. */
+  bool isIncomplete = false;
   std::vector<Constant> constants;
 
   /** Written by hand in this header. Such a type is only used by the model. */
@@ -155,11 +165,12 @@ struct Type {
 
   std::string fullName() const { return scope.empty() ? name : scope + "::" + name; }
   bool isCounted() const { return kind == TypeKind::entity || kind == TypeKind::object; }
+  /** Also one of the base class. */
   Attribute const* attribute(std::string const& attributeName) const {
     for (auto const& a : attributes) {
       if (a.name == attributeName) return &a;
     }
-    return nullptr;
+    return base.type ? base.type->attribute(attributeName) : nullptr;
   }
 };
 
@@ -187,10 +198,10 @@ struct Program {
 class Errors {
  public:
   void add(std::string const& file, Place place, std::string const& message);
-  bool any() const { return any_; }
+  int count() const { return count_; }
 
  private:
-  bool any_ = false;
+  int count_ = 0;
 };
 
 }  // namespace compiler

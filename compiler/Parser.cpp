@@ -13,7 +13,11 @@ struct BrokenLine {};
 
 /** What a word before an attribute's name says of it. */
 std::map<std::string, std::function<void(Attribute&)>> const attributeWords = {
-    {"const", [](Attribute& a) { a.kind = Kind::constant; }},
+    {"const",
+     [](Attribute& a) {
+       a.kind = Kind::constant;
+       a.isConst = true;
+     }},
     {"counter", [](Attribute& a) { a.kind = Kind::counter; }},
     {"count", [](Attribute& a) { a.kind = Kind::count; }},
     {"computed", [](Attribute& a) { a.kind = Kind::computed; }},
@@ -30,6 +34,7 @@ std::map<std::string, std::function<void(Attribute&)>> const attributeWords = {
     {"owner", [](Attribute& a) { a.kind = Kind::owner; }},
     {"activity", [](Attribute& a) { a.kind = Kind::activity; }},
     {"part", [](Attribute& a) { a.kind = Kind::part; }},
+    {"handler", [](Attribute& a) { a.kind = Kind::handler; }},
     {"text", [](Attribute& a) { a.kind = Kind::textArgument; }},
     {"ordered", [](Attribute& a) { a.isOrdered = true; }},
     {"default", [](Attribute& a) { a.isDefaultCollection = true; }},
@@ -50,34 +55,42 @@ class Parser {
     while (token().kind != TokenKind::endOfFile) {
       line([&] { declaration(); });
     }
-    if (module_->name.empty()) errors_.add(file_, {1, 1}, "the file names no module");
     return std::move(module_);
   }
 
  private:
   // Lines.
 
+  /** False after an error. */
   template <class Read>
-  void line(Read read) {
+  bool line(Read read, bool isMember = false) {
+    size_t const start = position_;
+    bool isSound = true;
     try {
       read();
-      if (token().kind != TokenKind::endOfLine) fail("expected the end of the line");
+      if (!isEnd(isMember)) fail("expected the end of the line");
     } catch (BrokenLine) {
-      skipLine();
+      position_ = start;
+      skipLine(isMember);
+      isSound = false;
     }
-    advance();
+    if (token().kind == TokenKind::endOfLine) advance();
+    return isSound;
+  }
+
+  /** The last member may share its line with the brace that closes the type. */
+  bool isEnd(bool isMember) const {
+    return token().kind == TokenKind::endOfLine || (isMember && token().text == "}");
   }
 
   /** With the members of a type whose first line is broken. */
-  void skipLine() {
+  void skipLine(bool isMember) {
     int depth = 0;
-    while (token().kind != TokenKind::endOfFile) {
-      if (token().kind == TokenKind::endOfLine && depth <= 0) return;
+    while (token().kind != TokenKind::endOfFile && !(depth <= 0 && isEnd(isMember))) {
       if (token().text == "{") ++depth;
       if (token().text == "}") --depth;
       advance();
     }
-    --position_;
   }
 
   void declaration() {
@@ -172,7 +185,8 @@ class Parser {
         need("by");
         type.comparedBy = reference("an attribute");
       } else {
-        fail("unknown word '" + word + "'", place);
+        errors_.add(file_, place, "unknown word '" + word + "'");
+        while (token().kind == TokenKind::name) advance();
       }
     }
   }
@@ -180,7 +194,7 @@ class Parser {
   void members(Type& type) {
     while (token().kind == TokenKind::endOfLine) advance();
     while (token().text != "}" && token().kind != TokenKind::endOfFile) {
-      line([&] { type.attributes.push_back(member(type)); });
+      if (!line([&] { type.attributes.push_back(member(type)); }, true)) type.isIncomplete = true;
     }
     need("}");
   }
@@ -224,9 +238,9 @@ class Parser {
         a.elementKey = reference("the children's key");
       } else {
         a.keyType = {reference("the type of the key"), nullptr};
-        a.kind = a.kind == Kind::count       ? Kind::countMap
-                 : a.kind == Kind::reference ? Kind::referenceMap
-                                             : Kind::valueMap;
+        if (a.kind == Kind::value) a.kind = Kind::valueMap;
+        if (a.kind == Kind::count) a.kind = Kind::countMap;
+        if (a.kind == Kind::reference) a.kind = Kind::referenceMap;
       }
       need("]");
     }
@@ -244,6 +258,10 @@ class Parser {
     }
     if (acceptWord("from")) a.source = reference("an attribute");
     if (accept(".")) a.target = reference("an attribute");
+    if (acceptWord("heard")) {
+      need("as");
+      a.heardAs = name("a handler");
+    }
     if (acceptWord("id")) {
       a.id = number();
       a.hasFixedId = true;
@@ -264,7 +282,7 @@ class Parser {
     do {
       std::string parameter = name("a parameter");
       need(":");
-      list.push_back({std::move(parameter), {reference("a type"), nullptr}});
+      list.push_back({std::move(parameter), {reference("a type"), nullptr}, false});
     } while (accept(","));
     need(")");
     return list;

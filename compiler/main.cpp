@@ -19,7 +19,7 @@ namespace compiler {
 
 void Errors::add(std::string const& file, Place place, std::string const& message) {
   std::cerr << file << ':' << place.line << ':' << place.column << ": " << message << '\n';
-  any_ = true;
+  ++count_;
 }
 
 namespace {
@@ -48,11 +48,14 @@ class Loader {
     std::string const file = std::filesystem::absolute(path).lexically_normal();
     if (auto const known = loaded_.find(file); known != loaded_.end()) return known->second;
     loaded_[file] = nullptr;
+    int const errorsBefore = errors_.count();
     std::unique_ptr<Module> module = parse(contents(path), path, errors_);
-    for (auto const& import : module->imports) loadImport(*module, import);
-    if (errors_.any()) return nullptr;
-    check(program_, *module, errors_);
-    if (errors_.any()) return nullptr;
+    std::string const name = std::filesystem::path(path).stem();
+    if (module->name != name) errors_.add(path, {1, 1}, "expected 'module " + name + "'");
+    bool hasImports = true;
+    for (auto const& import : module->imports) hasImports &= loadImport(*module, import);
+    if (hasImports) check(program_, *module, errors_);
+    if (errors_.count() != errorsBefore) return nullptr;
     auto& place = program_.modules[module->name];
     place = std::move(module);
     return loaded_[file] = place.get();
@@ -62,16 +65,19 @@ class Loader {
   auto const& files() const { return loaded_; }
 
  private:
-  void loadImport(Module const& from, Reference const& import) {
-    if (program_.modules.contains(import.name)) return;
+  /** False after an error. */
+  bool loadImport(Module const& from, Reference const& import) {
+    if (program_.modules.contains(import.name)) return true;
     for (auto const& folder : paths_) {
       std::string const path = folder + "/" + import.name + ".mox";
-      if (std::ifstream(path).good()) {
-        load(path);
-        return;
-      }
+      if (!std::ifstream(path).good()) continue;
+      if (load(path)) return true;
+      errors_.add(from.file, import.place,
+                  "'" + import.name + "' is broken, or imports this module");
+      return false;
     }
     errors_.add(from.file, import.place, "there is no module '" + import.name + "'");
+    return false;
   }
 
   std::vector<std::string> const paths_;

@@ -1,11 +1,13 @@
-// A host of the library: it configures IGMP snooping and publishes a status, and listeners tell
-// what they hear.
+// A host of the library: it configures IGMP snooping, publishes a status and runs a port, and
+// listeners tell what they hear.
 
 #include <iostream>
 
 #include "IgmpProfile.h"
 #include "IgmpSnoopingConfig.h"
 #include "IgmpSnoopingStatus.h"
+#include "PortVlanPam.h"
+#include "src-includes/IgmpSnooping/IgmpSnoopingTypes.h"
 
 using namespace Bridging::IgmpSnooping;
 
@@ -97,6 +99,69 @@ void mergeRanges() {
   }
 }
 
+constexpr uint16_t ethernetBytes = 14;
+
+/** An IGMPv3 report that asks for the groups, as a port receives it. */
+Mox::Ptr<Kivu::Pkt> reportOn(std::initializer_list<Kivu::IpAddr> groups) {
+  std::string frame(ethernetBytes, '\0');
+  frame += '\x45' + std::string(Kivu::IpHdr::minHeaderLen - 1, '\0');
+  frame += '\x22' + std::string(6, '\0') + static_cast<char>(groups.size());
+  for (Kivu::IpAddr const group : groups) {
+    Kivu::NetU32 const address(group.number());
+    frame += '\4' + std::string(3, '\0');
+    frame.append(reinterpret_cast<char const*>(&address), sizeof address);
+  }
+  auto const pkt = Mox::make<Kivu::Pkt>(frame.data(), frame.size());
+  Kivu::IpHdr(pkt->data() + ethernetBytes)
+      .totalLenIs(static_cast<uint16_t>(frame.size() - ethernetBytes));
+  return pkt;
+}
+
+/** Hands reports on to the router, without the groups that it filters. */
+class ReportForwarder : public Kivu::PortVlanPamManager {
+ public:
+  explicit ReportForwarder(Kivu::IntfId router)
+      : PortVlanPamManager("forwarder"), router_(std::move(router)) {}
+
+  void doRxPkt(Bridging::VlanId vlan, Kivu::IntfId intf,
+               Mox::Ptr<Kivu::Pkt> const& frame) override {
+    std::cout << "  " << frame->dataBytes() << " bytes from " << intf << " in VLAN " << vlan
+              << '\n';
+    auto const header = Mox::make<Kivu::IpHdr>(frame->data() + ethernetBytes);
+    frame->offsetFrontIs(static_cast<uint16_t>(ethernetBytes + header->headerLen()));
+    if (doIgmpV3MembershipReportFilterEdit(frame, filtered, header)) doTxPkt(vlan, router_, frame);
+  }
+  bool tagOnEgress(Bridging::VlanId, Kivu::IntfId intf) const override { return intf == router_; }
+
+  Mox::Ptr<Ombu::Igmp::GroupList> const filtered = Mox::make<Ombu::Igmp::GroupList>();
+
+ private:
+  Kivu::IntfId const router_;
+};
+
+/** Frames without a tag are in the native VLAN of their port. */
+void forwardReports() {
+  std::cout << "\nReports:\n";
+  Kivu::IntfId const port("Ethernet1"), router("Ethernet2");
+  auto const forwarder = Mox::make<ReportForwarder>(router);
+  auto const portPam = Mox::make<Kivu::MemoryPam>();
+  auto const routerPam = Mox::make<Kivu::MemoryPam>();
+  forwarder->multiplexerIs(port, forwarder.ptr())->innerPamIs(portPam);
+  forwarder->multiplexerIs(router, forwarder.ptr())->innerPamIs(routerPam);
+  auto const bridging = Mox::make<Bridging::Config>("bridging");
+  auto const defaultVlans = DefaultVlanSm::DefaultVlanSmIs(bridging, forwarder.ptr());
+  bridging->switchIntfConfigIs(port)->nativeVlanIs(30);
+
+  Kivu::IpAddr const news("224.1.1.1"), films("224.1.1.2");
+  forwarder->filtered->groupIs(films, true);
+  portPam->receive(reportOn({news, films}));
+  portPam->receive(reportOn({films}));
+  while (auto const sent = routerPam->takeSent()) {
+    std::cout << "  " << sent->dataBytes() << " bytes to the router, tagged with VLAN "
+              << vlanIdFromEthPkt(sent) << '\n';
+  }
+}
+
 void printRegistered(char const* typeName) {
   auto const* const type = Mox::MoxType::typeNode(typeName);
   std::cout << "\nAttributes of " << type->fullName() << ":\n";
@@ -112,5 +177,6 @@ int main() {
   configure();
   publishStatus();
   mergeRanges();
+  forwardReports();
   printRegistered("Bridging::IgmpSnooping::VlanConfig");
 }

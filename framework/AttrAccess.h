@@ -139,7 +139,11 @@ class AttrAccessMaker {
   }
   template <class T>
   static void give(void* result, Ptr<T> const& value) {
-    new (result) Ptr<PtrInterface>(const_cast<std::remove_const_t<T>*>(value.ptr()));
+    give(result, value.ptr());
+  }
+  template <class T>
+  static void give(void* result, T* value) {
+    new (result) Ptr<PtrInterface>(const_cast<std::remove_const_t<T>*>(value));
   }
 
   template <class T>
@@ -148,6 +152,8 @@ class AttrAccessMaker {
     if constexpr (isPtr<Value>) {
       using Target = std::remove_pointer_t<decltype(std::declval<Value>().ptr())>;
       return ptrCast<Target>(*static_cast<Ptr<PtrInterface> const*>(value));
+    } else if constexpr (std::is_pointer_v<Value>) {
+      return dynamic_cast<Value>(static_cast<Ptr<PtrInterface> const*>(value)->ptr());
     } else {
       return *static_cast<Value const*>(value);
     }

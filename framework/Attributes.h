@@ -33,6 +33,9 @@ class Notifying : public Base {
   void moxNotify(AttributeId id, void const* key = nullptr) const {
     notifiees_.notify(*this, id, key);
   }
+  /** Announces that a child has come or gone, through the collection's own operation where a host
+   * may override that. */
+  virtual void moxChildNotify(AttributeId id, void const* key) { moxNotify(id, key); }
   void moxNotifieesDelAll() { notifiees_.deleteAll(); }
 
  private:
@@ -45,6 +48,7 @@ class Silent : public Base {
  protected:
   using Base::Base;
   void moxNotify(AttributeId, void const* = nullptr) const {}
+  void moxChildNotify(AttributeId, void const*) const {}
   void moxNotifieesDelAll() {}
 };
 
@@ -110,11 +114,12 @@ using ChildMap = HashMap<Child, K, Child>;
 
 /** Raises an error if a child that exists already was made with another object than the given one.
  */
-void needSameArgument(Name const& child, char const* argument, PtrInterface const* given,
-                      PtrInterface const* current);
+void needSameArgument(PtrInterface const& child, char const* argument,
+                      Ptr<PtrInterface const> const& given, Ptr<PtrInterface const> const& current);
 
 /** The operations behind the accessors. A notification may end the life of the object, so nothing
- * of it is touched afterwards, and operations that make several changes hold it. */
+ * of it is touched afterwards, and operations that make several changes hold it. The end of another
+ * object may do the same, so what a change replaces is released last. */
 template <class Base>
 class Attributes : public Base {
   friend class AttrAccessMaker;
@@ -133,7 +138,7 @@ class Attributes : public Base {
   template <class T>
   void moxSet(T& field, std::type_identity_t<T> const& value, AttributeId id) {
     if (field == value) return;
-    field = value;
+    [[maybe_unused]] T const old = std::exchange(field, value);
     written(id);
   }
 
@@ -173,11 +178,15 @@ class Attributes : public Base {
       // A collection of references has no entry without one.
       if (!value) return static_cast<void>(moxValueDel(map, key, id));
     }
-    if (Entry* const entry = map[key]) {
-      if (entry->value == value) return;
-      entry->value = value;
+    [[maybe_unused]] V old{};
+    // Kept until everybody has heard, because the key may be its own.
+    Ptr<Entry> entry(map[key]);
+    if (!entry) {
+      entry = moxNewValue(map, key, value);
+    } else if (entry->value == value) {
+      return;
     } else {
-      moxNewValue(map, key, value);
+      old = std::exchange(entry->value, value);
     }
     written(id, &key);
   }
@@ -186,8 +195,8 @@ class Attributes : public Base {
   template <template <class, class, class> class Map, class Entry, class K, class V>
   V moxValueAdd(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
                 std::type_identity_t<V> n, AttributeId id) {
-    Entry* entry = map[key];
-    if (!entry) entry = moxNewValue(map, key, V()).ptr();
+    Ptr<Entry> entry(map[key]);
+    if (!entry) entry = moxNewValue(map, key, V());
     return moxAdd(entry->value, n, id, &key);
   }
 
@@ -221,7 +230,11 @@ class Attributes : public Base {
   template <class Entry, class K, class Child>
   Ptr<Child> moxNewChild(HashMap<Entry, K, Child>& map, Ptr<Child> const& child, AttributeId id) {
     Ptr<Entry> const entry = entryOf<Entry>(child);
-    if (Ptr<Child> const old = childOf(map[entry->fwkKey()])) detach(*old);
+    Ptr<Child> const old = childOf(map[entry->fwkKey()]);
+    if (old) {
+      detach(*old);
+      switchOff(*old);
+    }
     parentAttrSet(*child, id);
     map.newMember(entry);
     attach(*child, this);
@@ -243,7 +256,8 @@ class Attributes : public Base {
       return old;
     }
     ValidPtr<Child> const child(create());
-    written(id, &key);
+    this->writeCounterInc();
+    this->moxChildNotify(id, &key);
     return child;
   }
 
@@ -258,12 +272,11 @@ class Attributes : public Base {
     return childDel(map, it.entry, id);
   }
 
-  template <class Entry, class K, class Child>
-  void moxChildDelAll(HashMap<Entry, K, Child>& map, AttributeId id) {
+  /** `del` is the operation that deletes the child at an iterator. */
+  template <class Entry, class K, class Child, class Del>
+  void moxChildDelAll(HashMap<Entry, K, Child>& map, Del del) {
     Ptr<PtrInterface const> const hold(this);
-    for (typename HashMap<Entry, K, Child>::Iterator it(map); it.entry; it.advance()) {
-      moxChildDel(map, it, id);
-    }
+    for (typename HashMap<Entry, K, Child>::Iterator it(map); it.entry; it.advance()) del(it);
   }
 
   // Single children.
@@ -286,7 +299,7 @@ class Attributes : public Base {
       detach(*field);
     }
     ValidPtr<Child> const child(create());
-    field = child;
+    Ptr<Child> const old = std::exchange(field, child);
     written(id);
     return child;
   }
@@ -334,7 +347,8 @@ class Attributes : public Base {
     this->writeCounterInc();
     detach(*child);
     K const& key = entry->fwkKey();
-    this->moxNotify(id, &key);
+    this->moxChildNotify(id, &key);
+    switchOff(*child);
     return child;
   }
 
@@ -367,11 +381,13 @@ class Attributes : public Base {
     }
   }
 
-  // Only entities have a parent.
+  // Entities have a parent. Other objects may follow something, and do so while they have an owner.
   static void attach(Entity& child, Entity* parent) { child.parentIs(parent); }
-  static void attach(PtrInterface&, PtrInterface*) {}
+  static void attach(PtrInterface& child, PtrInterface*) { child.hasNotificationActiveIs(true); }
   static void detach(Entity& child) { child.parentIs(nullptr); }
   static void detach(PtrInterface&) {}
+  static void switchOff(Entity&) {}
+  static void switchOff(PtrInterface& child) { child.hasNotificationActiveIs(false); }
   static void parentAttrSet(Entity& child, AttributeId id) { child.parentAttrIdIs(id); }
   static void parentAttrSet(PtrInterface&, AttributeId) {}
 };

@@ -18,6 +18,7 @@ Ptr<PtrInterface> HashMapGeneric::newMemberG(Ptr<PtrInterface> const& entry) {
   }
   Ptr<PtrInterface> replaced;
   if (next && link(next).hash_ == hash && !keyOps_->keyLessThan(nullptr, next, entry.ptr())) {
+    if (next == entry.ptr()) return nullptr;
     replaced = Ptr<PtrInterface>(next);
     next = link(next).next_;
   }
@@ -42,23 +43,21 @@ bool HashMapGeneric::deleteMember(Ptr<PtrInterface> const& entry) {
     linked = link(linked).next_;
   }
   if (!linked) return false;
-  ++version;
-  --count;
-  PtrInterface* const next = link(linked).next_;
-  relink(previous, bucket, next);
-  if (next) keyOps_->setNext(linked, nullptr);
+  unlink(previous, bucket, linked);
   if (logSize_ > 0 && count < bucketCount() / 8) logSizeIs(logSize_ - 1);
   return true;
 }
 
 void HashMapGeneric::emptyAllBuckets() {
-  for (uint32_t bucket = 0; count != 0 && bucket < bucketCount(); ++bucket) {
+  uint32_t bucket = 0;
+  while (count != 0) {
+    // The end of an entry may change the map, and with it the number of buckets.
+    bucket &= bucketCount() - 1;
     // One by one: a chain that releases itself would nest a destructor for each of its entries.
-    while (PtrInterface* const entry = buckets_[bucket]) {
-      buckets_[bucket] = std::exchange(link(entry).next_, nullptr);
-      ++version;
-      --count;
-      entry->referencesDec();
+    if (Ptr<PtrInterface> const first = buckets_[bucket]) {
+      unlink(nullptr, bucket, first.ptr());
+    } else {
+      ++bucket;
     }
   }
 }
@@ -106,6 +105,15 @@ PtrInterface* HashMapGeneric::after(PtrInterface const* entry) const {
     }
   }
   return following;
+}
+
+/** Takes out `entry`, which somebody else holds and which follows `previous`, or is the first. */
+void HashMapGeneric::unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry) {
+  ++version;
+  --count;
+  PtrInterface* const next = link(entry).next_;
+  relink(previous, bucket, next);
+  if (next) keyOps_->setNext(entry, nullptr);
 }
 
 /** Lets `next` follow `previous`, or be the first of the bucket. */

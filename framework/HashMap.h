@@ -122,7 +122,13 @@ class HashMapGeneric {
   PtrInterface* findNextBucket(int32_t* bucket) const {
     auto const end = static_cast<int32_t>(bucketCount());
     while (++*bucket < end) {
-      fetch(*bucket + fetchAhead);
+      if (*bucket + fetchAhead < end) {
+        // A walk waits for the memory of each entry, unless that was asked for in time. Where a
+        // bucket is empty the array stands in, because nobody can predict a branch for that.
+        PtrInterface* const later = buckets_[*bucket + fetchAhead];
+        void const* const wanted = later ? later : static_cast<void const*>(buckets_);
+        __builtin_prefetch(static_cast<char const*>(wanted) + linkOffset_);
+      }
       if (PtrInterface* const first = buckets_[*bucket]) return first;
     }
     return nullptr;
@@ -139,13 +145,17 @@ class HashMapGeneric {
   }
 
   uint32_t bucketOf(uint32_t reversedHash) const {
-    return static_cast<uint32_t>(uint64_t{reversedHash} >> (32 - logSize_));
+    // One bucket means a shift by all 32 bits: in a wider word, or where that is slow in two steps.
+    if constexpr (sizeof(size_t) > sizeof(uint32_t)) {
+      return static_cast<uint32_t>(size_t{reversedHash} >> (32 - logSize_));
+    }
+    return reversedHash >> 1 >> (31 - logSize_);
   }
   PtrInterface* bucketHead(uint32_t reversedHash) const { return buckets_[bucketOf(reversedHash)]; }
 
  private:
   /** How many buckets ahead of a walk the first entry is fetched into the cache. */
-  static constexpr int32_t fetchAhead = 4;
+  static constexpr int32_t fetchAhead = 16;
   static constexpr uint8_t maxLogSize = 30;
 
   uint32_t bucketCount() const { return 1u << logSize_; }
@@ -153,13 +163,9 @@ class HashMapGeneric {
     return *reinterpret_cast<HashMapLink*>(
         reinterpret_cast<char*>(const_cast<PtrInterface*>(entry)) + linkOffset_);
   }
-  void fetch(int32_t bucket) const {
-    if (bucket >= static_cast<int32_t>(bucketCount())) return;
-    PtrInterface const* const first = buckets_[bucket];
-    if (first) __builtin_prefetch(&link(first));
-  }
 
   PtrInterface* after(PtrInterface const* entry) const;
+  void unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry);
   void relink(PtrInterface* previous, uint32_t bucket, PtrInterface* next);
   void logSizeIs(uint8_t logSize);
   void split(PtrInterface* chain, PtrInterface** buckets);
@@ -244,8 +250,9 @@ class HashMap<Entry, K, V>::IteratorConst {
 
  private:
   void place(PtrInterface* next) {
-    entry = Ptr<Entry>(static_cast<Entry*>(next));
     version = map->version;
+    // At last, because the end of the entry that is left behind may change the map.
+    entry = Ptr<Entry>(static_cast<Entry*>(next));
   }
 };
 

@@ -31,6 +31,8 @@ Ptr<MoxAttr> IntrospectionReactor::defNoninstantiatingAttr(
     MoxType& owner, Name const& name, MoxType const* valueType, MoxType const* keyType,
     MoxAttr::AttrFlags const& flags, MoxAttr::MoxAttrIntrospectionFlags introspectionFlags,
     AttributeId id) {
+  // It may be there already, inherited.
+  owner.type_Attr()->attrDel(name);
   auto attr = owner.type_Attr()->attrIs(name, valueType, nullptr, flags, id);
   attr->keyTypeIs(keyType);
   attr->introspectionFlagsIs(introspectionFlags);

@@ -56,6 +56,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
     notifierMove(notifier.ptr(), nullptr);
   }
   Ptr<PtrInterface const> notifier() const { return notifier_; }
+  PtrInterface const* rawNotifier() const { return notifier_; }
 
   /** A weak listener keeps no reference on its notifier, and loses it when the notifier dies. */
   void isWeakReferenceIs(bool weak);

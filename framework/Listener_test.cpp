@@ -263,21 +263,11 @@ TEST_F(ListenerTest, IsCalledWhereItIsRegisteredWhateverHappensToTheOthers) {
     auto& l = listeners[random() % listenerCount];
     Heard* const before = expectedAt(*l);
     switch (random() % 5) {
-      case 0:
-        l->isRegisteredNotifieeIs(!l->isRegisteredNotifiee());
-        break;
-      case 1:
-        l->isWeakReferenceIs(!l->isWeakReference());
-        break;
-      case 2:
-        l->notifierIs(nullptr);
-        break;
-      case 3:
-        l->notifierIs(speakers[random() % 2]);
-        break;
-      case 4:
-        l = make<Listener>(heard, l->label);
-        break;
+      case 0: l->isRegisteredNotifieeIs(!l->isRegisteredNotifiee()); break;
+      case 1: l->isWeakReferenceIs(!l->isWeakReference()); break;
+      case 2: l->notifierIs(nullptr); break;
+      case 3: l->notifierIs(speakers[random() % 2]); break;
+      case 4: l = make<Listener>(heard, l->label); break;
     }
     Heard* const after = expectedAt(*l);
     if (before != after) {

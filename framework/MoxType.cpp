@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "framework/Activity.h"
 #include "framework/Value.h"
 
 namespace Mox {
@@ -167,6 +168,11 @@ MoxType* Name::_fwkType() {
 MoxType* PtrInterface::_fwkType() {
   static MoxType* type = nullptr;
   return objectType(type, "Mox::PtrInterface", nullptr);
+}
+
+MoxType* ActivityConfig::_fwkType() {
+  static MoxType* type = nullptr;
+  return objectType(type, "Mox::ActivityConfig");
 }
 
 MoxType* Entity::_fwkType() {

@@ -29,7 +29,7 @@ void RbTreeMapGeneric::memberReplace(Ptr<RbTreeEntry> const& old, Ptr<RbTreeEntr
 }
 
 bool RbTreeMapGeneric::_memberDelG(Ptr<RbTreeEntry> const& entry) {
-  if (!entry->parent && root != entry) return false;
+  if (top(entry.ptr()) != root.ptr()) return false;
   if (entry->left && entry->right) {
     // The next entry has no left child. It leaves its own place, and then takes this one.
     Ptr<RbTreeEntry> const successor(next(entry.ptr()));
@@ -53,6 +53,26 @@ bool RbTreeMapGeneric::_memberDelG(Ptr<RbTreeEntry> const& entry) {
   return true;
 }
 
+void RbTreeMapGeneric::deleteAll() {
+  ++version;
+  count = 0;
+  // Whoever looks at the tree while its entries go sees an empty one.
+  unlink(std::move(root));
+}
+
+/** Takes a subtree apart, so that an entry that lives on keeps none of the others alive. */
+void RbTreeMapGeneric::unlink(Ptr<RbTreeEntry> const subtree) {
+  if (!subtree) return;
+  subtree->parent = nullptr;
+  unlink(std::move(subtree->right));
+  unlink(std::move(subtree->left));
+}
+
+RbTreeEntry const* RbTreeMapGeneric::top(RbTreeEntry const* entry) {
+  while (entry->parent) entry = entry->parent;
+  return entry;
+}
+
 /** The pointer that holds a linked entry. */
 Ptr<RbTreeEntry>& RbTreeMapGeneric::linkTo(RbTreeEntry const* entry) {
   if (!entry->parent) return root;
@@ -74,14 +94,13 @@ void RbTreeMapGeneric::takePlace(RbTreeEntry* old, RbTreeEntry* entry) {
 /** The child on the other side takes the entry's place, and the entry becomes its child. */
 void RbTreeMapGeneric::rotate(RbTreeEntry* entry, bool toLeft) {
   Ptr<RbTreeEntry>& link = linkTo(entry);
-  Ptr<RbTreeEntry> const hold(entry);
-  Ptr<RbTreeEntry> const up = std::move(child(entry, !toLeft));
-  child(entry, !toLeft) = std::move(child(up.ptr(), toLeft));
-  if (auto const& moved = child(entry, !toLeft)) moved->parent = entry;
-  child(up.ptr(), toLeft) = hold;
-  up->parent = entry->parent;
-  entry->parent = up.ptr();
-  link = up;
+  Ptr<RbTreeEntry>& inner = child(entry, !toLeft);
+  RbTreeEntry* const up = inner.ptr();
+  // Three pointers pass their targets round, so no count changes.
+  std::swap(link, inner);
+  std::swap(inner, child(up, toLeft));
+  if (inner) inner->parent = entry;
+  up->parent = std::exchange(entry->parent, up);
 }
 
 void RbTreeMapGeneric::balanceAfterInsertion(RbTreeEntry* entry) {

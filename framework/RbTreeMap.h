@@ -6,16 +6,9 @@
 
 namespace Mox {
 
-/** Base of the entries. An entry owns its two children. */
+/** Base of the entries. A linked entry owns its two children; one that leaves gets null links. */
 class RbTreeEntry : public PtrInterface {
  public:
-  ~RbTreeEntry() override {
-    for (auto* child : {&right, &left}) {
-      if (*child) (*child)->parent = nullptr;
-      child->ptrAssign(nullptr);
-    }
-  }
-
   RbTreeEntry* parent = nullptr;
   Ptr<RbTreeEntry> left;
   Ptr<RbTreeEntry> right;
@@ -37,14 +30,19 @@ class RbTreeMapGeneric : public BaseRefCollection<PtrInterface> {
   void memberNewChild(RbTreeEntry* parent, Ptr<RbTreeEntry> const& entry, bool isLeft);
   /** `entry` takes the place of `old`, which leaves the tree. */
   void memberReplace(Ptr<RbTreeEntry> const& old, Ptr<RbTreeEntry> const& entry);
-  /** False, and no change, when the entry is not linked. */
+  /** False, and no change, when the entry is not in this tree. */
   bool _memberDelG(Ptr<RbTreeEntry> const& entry);
 
   static RbTreeEntry* first(RbTreeEntry* subtree);
   static RbTreeEntry* next(RbTreeEntry* entry);
 
+ protected:
+  void deleteAll();
+
  private:
   static bool isRed(RbTreeEntry const* entry) { return entry && entry->isRed_; }
+  static void unlink(Ptr<RbTreeEntry> subtree);
+  static RbTreeEntry const* top(RbTreeEntry const* entry);
   Ptr<RbTreeEntry>& linkTo(RbTreeEntry const* entry);
   static Ptr<RbTreeEntry>& child(RbTreeEntry* entry, bool isLeft) {
     return isLeft ? entry->left : entry->right;
@@ -64,10 +62,7 @@ class RbTreeMap : public RbTreeMapGeneric {
   class Iterator;
   using TIterator = Iterator;
 
-  ~RbTreeMap() override {
-    // Whoever looks at the tree while its entries go sees an empty one.
-    Ptr<RbTreeEntry> const old = std::move(root);
-  }
+  ~RbTreeMap() override { deleteAll(); }
 
   /** Null when the key is absent. Takes no reference. */
   Entry* operator[](K const& key) const {
@@ -122,12 +117,11 @@ class RbTreeMap<Entry, K, V>::IteratorConstBase : public BaseIteratorConst<Entry
   void advance() {
     if (!this->entry) return;
     auto const& tree = static_cast<RbTreeMap const&>(*this->collection);
-    if (version == tree.version) {
-      this->entry = Ptr<Entry>(static_cast<Entry*>(next(this->entry.ptr())));
-      return;
-    }
-    this->entry = Ptr<Entry>(tree.after(this->entry->key, false));
+    auto* const following = version == tree.version ? static_cast<Entry*>(next(this->entry.ptr()))
+                                                    : tree.after(this->entry->key, false);
     version = tree.version;
+    // At last, because the end of the entry that is left behind may change the tree.
+    this->entry = Ptr<Entry>(following);
   }
 
  protected:

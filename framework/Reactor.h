@@ -29,6 +29,9 @@ class Reactor : public Listener {
   }
 
  protected:
+  /** Null when the owner has let go. */
+  Owner* owner() const { return owner_; }
+
   /** Calls `handler` with the owner, which lives until that returns. */
   template <class Handler>
   void tell(Handler handler) const {
@@ -50,8 +53,8 @@ class Followed {
   ~Followed() { del(); }
 
   Target* ptr() const {
-    auto const notifier = reactor_ ? reactor_->notifier() : nullptr;
-    return static_cast<Target*>(const_cast<PtrInterface*>(notifier.ptr()));
+    PtrInterface const* const notifier = reactor_ ? reactor_->rawNotifier() : nullptr;
+    return static_cast<Target*>(const_cast<PtrInterface*>(notifier));
   }
 
   template <class Owner>

@@ -133,7 +133,7 @@ class SchemaRegistration {
 
   void declare(TypeTable& table) {
     MoxType& type = *table.fwkType();
-    MoxType* const base = table.isBaseDeclared ? type.base() : nullptr;
+    MoxType* const base = type.base();
     reactor_->handleType(&type, base);
     type.sizeIs(table.size);
     kindBits(type, table.kind);
@@ -254,7 +254,6 @@ void ModuleTable::load() {
   for (auto const& block : namespaces) {
     forEachType(block, [](TypeTable& type) {
       MoxType* const descriptor = type.fwkType();
-      MoxType::typeNodeIs(descriptor, type.fullName);
       if (type.kind == TypeKind::value) return;
       for (auto& attribute : type.attributes) {
         if (!attribute.nested)

@@ -48,12 +48,20 @@ uint32_t traceLevels(std::string_view setting, std::string_view name, uint32_t o
  * on. */
 #define MOX_TRACE(handle, level, words)                                    \
   do {                                                                     \
-    if ((handle).isOn(level)) {                                            \
-      std::ostringstream moxWords;                                         \
-      moxWords << words;                                                   \
-      (handle).write(level, __FILE__, __LINE__, __func__, moxWords.str()); \
+    if ((handle).isOn(level)) [[unlikely]] {                               \
+      Mox::traceWords(handle, level, __FILE__, __LINE__, __func__,         \
+                      [&](std::ostream& moxWords) { moxWords << words; }); \
     }                                                                      \
   } while (false)
+
+/** Out of the way of the code that traces, which usually does not. */
+template <class Write>
+[[gnu::cold, gnu::noinline]] void traceWords(TraceHandle const& handle, int level, char const* file,
+                                             int line, char const* function, Write writeWords) {
+  std::ostringstream words;
+  writeWords(words);
+  handle.write(level, file, line, function, words.str());
+}
 
 /** Traces the exception that is being handled, and where it was stopped. */
 void traceException(char const* where);

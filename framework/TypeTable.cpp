@@ -46,6 +46,7 @@ MoxType* TypeTable::fwkType() {
   if (descriptor) return descriptor;
   MoxType* const baseType = base ? base() : nullptr;
   descriptor = new TableType(*this, baseType);
+  MoxType::typeNodeIs(descriptor, fullName);
   if (baseType) baseType->derivedTypeQEnq(descriptor);
   return descriptor;
 }
@@ -62,15 +63,17 @@ AttrTable const* TypeTable::attribute(AttributeId id) const {
   return id == 0 || found == attributes.end() ? nullptr : &*found;
 }
 
-void needSameArgument(Name const& child, char const* argument, PtrInterface const* given,
-                      PtrInterface const* current) {
+void needSameArgument(PtrInterface const& child, char const* argument,
+                      Ptr<PtrInterface const> const& given,
+                      Ptr<PtrInterface const> const& current) {
   if (given == current) return;
-  throw NameInUseException("Reinstantiating the entity with name " + valueToStrep(child) +
-                           " where constructor parameter attribute _" + argument +
-                           " has a different value of " +
-                           valueToStrepOfRawPtr(given, typeid(Entity)) +
-                           " than the current value of " +
-                           valueToStrepOfRawPtr(current, typeid(Entity)) + " not allowed");
+  auto const* const entity = dynamic_cast<Entity const*>(&child);
+  throw NameInUseException(
+      "Reinstantiating the " +
+      (entity ? "entity with name " + valueToStrep(entity->name()) : "pointer interface") +
+      " where constructor parameter attribute _" + argument + " has a different value of " +
+      valueToStrepOfRawPtr(given.ptr(), typeid(Entity)) + " than the current value of " +
+      valueToStrepOfRawPtr(current.ptr(), typeid(Entity)) + " not allowed");
 }
 
 String8 valueText(TypeTable const& type, void const* value) {

@@ -108,8 +108,6 @@ struct TypeTable {
   TypeGetter keyType = nullptr;
   bool isReplicated = false;
   bool isNotifying = false;
-  /** False for a type that is declared without its base. */
-  bool isBaseDeclared = true;
   ArgumentTables arguments{};
   /** For types that are made from a name alone. */
   Ptr<Entity> (*newByName)(Name const& name) = nullptr;

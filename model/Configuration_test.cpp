@@ -4,11 +4,11 @@
 
 #include <cmath>
 #include <functional>
-#include <limits>
 #include <sstream>
 #include <thread>
 
 #include "IgmpSnoopingConfig.h"
+#include "ProxyTypes.h"
 #include "model/Recorder.h"
 
 namespace Bridging::IgmpSnooping {
@@ -17,9 +17,8 @@ namespace {
 using Mox::make;
 using Mox::Ptr;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
-Kivu::IntfId const ethernet1("Ethernet1");
+Kivu::IntfId const port1("port1");
 Kivu::IpAddr const group1 = Mox::strepToValue<Kivu::IpAddr>("'225.0.0.1'");
 
 TEST(Configuration, AnnouncesChildrenThatAreComplete) {
@@ -55,86 +54,63 @@ TEST(Configuration, AnnouncesChildrenThatAreComplete) {
 
 TEST(Configuration, CountsAndAnnouncesOnlyWhatChanges) {
   struct {
-    char const* what;
     std::function<void(Config&)> act;
     uint32_t writes;
     uint32_t accesses;
-    Heard heard;
+    char const* heard = nullptr;
   } const steps[] = {
-      {"same value", [](auto& c) { c.robustnessIs(2); }, 0, 0, {}},
-      {"new value", [](auto& c) { c.robustnessIs(0); }, 1, 0, {"robustness"}},
-      {"negative zero", [](auto& c) { c.restartQueryIntervalIs(-0.0); }, 0, 0, {}},
-      {"no number", [](auto& c) { c.restartQueryIntervalIs(NAN); }, 1, 0, {"restartQueryInterval"}},
-      {"again", [](auto& c) { c.restartQueryIntervalIs(NAN); }, 1, 0, {"restartQueryInterval"}},
-      {"getter", [](auto& c) { c.robustness(); }, 0, 1, {}},
-      {"constant", [](auto& c) { c.robustnessDefault(); }, 0, 1, {}},
+      {[](auto& c) { c.robustnessIs(2); }, 0, 0},
+      {[](auto& c) { c.robustnessIs(0); }, 1, 0, "robustness"},
+      {[](auto& c) { EXPECT_EQ(c.robustness(), 0u); }, 0, 1},
+      {[](auto& c) { EXPECT_EQ(c.robustnessDefault(), 2u); }, 0, 1},
+      {[](auto& c) { c.restartQueryIntervalIs(-0.0); }, 0, 0},
+      {[](auto& c) { EXPECT_FALSE(std::signbit(c.restartQueryInterval())); }, 0, 1},
+      {[](auto& c) { c.restartQueryIntervalIs(NAN); }, 1, 0, "restartQueryInterval"},
+      {[](auto& c) { c.restartQueryIntervalIs(NAN); }, 1, 0, "restartQueryInterval"},
 
-      {"missing value", [](auto& c) { EXPECT_FALSE(c.switchPort(ethernet1)); }, 0, 1, {}},
-      {"false is a value",
-       [](auto& c) { c.switchPortIs(ethernet1, false); },
-       1,
-       0,
-       {"switchPort['Ethernet1']"}},
-      {"same entry", [](auto& c) { c.switchPortIs(ethernet1, false); }, 0, 0, {}},
-      {"delete it",
-       [](auto& c) { EXPECT_FALSE(c.switchPortDel(ethernet1)); },
-       1,
-       0,
-       {"switchPort['Ethernet1']"}},
-      {"delete nothing", [](auto& c) { EXPECT_FALSE(c.switchPortDel(ethernet1)); }, 0, 0, {}},
-      {"time",
-       [](auto& c) { c.intfRestartQueryTimeIs(7, 2000); },
-       1,
-       0,
-       {"intfRestartQueryTime[7]"}},
-      {"no default", [](auto& c) { EXPECT_EQ(c.intfRestartQueryTime(8), 0u); }, 0, 1, {}},
-      {"old value",
-       [](auto& c) { EXPECT_EQ(c.intfRestartQueryTimeDel(7), 2000u); },
-       1,
-       0,
-       {"intfRestartQueryTime[7]"}},
+      // An entry may hold what a missing one reads as.
+      {[](auto& c) { EXPECT_FALSE(c.switchPort(port1)); }, 0, 1},
+      {[](auto& c) { c.switchPortIs(port1, false); }, 1, 0, "switchPort['port1']"},
+      {[](auto& c) { c.switchPortIs(port1, false); }, 0, 0},
+      {[](auto& c) { EXPECT_FALSE(c.switchPortDel(port1)); }, 1, 0, "switchPort['port1']"},
+      {[](auto& c) { EXPECT_FALSE(c.switchPortDel(port1)); }, 0, 0},
+      {[](auto& c) { c.intfRestartQueryTimeIs(7, 9); }, 1, 0, "intfRestartQueryTime[7]"},
+      {[](auto& c) { EXPECT_EQ(c.intfRestartQueryTime(8), 0u); }, 0, 1},
+      {[](auto& c) { EXPECT_EQ(c.intfRestartQueryTimeDel(7), 9u); }, 1, 0,
+       "intfRestartQueryTime[7]"},
 
-      {"missing child", [](auto& c) { EXPECT_FALSE(c.vlanConfig(10)); }, 0, 1, {}},
-      {"child", [](auto& c) { c.globalQuerierConfigIs(); }, 1, 0, {"globalQuerierConfig"}},
-      {"same child", [](auto& c) { c.globalQuerierConfigIs(); }, 1, 0, {}},
-      {"delete child",
-       [](auto& c) { EXPECT_TRUE(c.globalQuerierConfigDel()); },
-       1,
-       0,
-       {"globalQuerierConfig"}},
-      {"delete no child", [](auto& c) { EXPECT_FALSE(c.globalQuerierConfigDel()); }, 0, 0, {}},
-      {"delete all of nothing", [](auto& c) { c.vlanConfigDelAll(); }, 0, 0, {}},
-      {"last reference", [](auto& c) { c.zeroReferencesIs(false); }, 0, 0, {"5"}},
+      // To ask for a child that is there counts, but is no news.
+      {[](auto& c) { EXPECT_FALSE(c.vlanConfig(10)); }, 0, 1},
+      {[](auto& c) { c.globalQuerierConfigIs(); }, 1, 0, "globalQuerierConfig"},
+      {[](auto& c) { c.globalQuerierConfigIs(); }, 1, 0},
+      {[](auto& c) { EXPECT_TRUE(c.globalQuerierConfigDel()); }, 1, 0, "globalQuerierConfig"},
+      {[](auto& c) { EXPECT_FALSE(c.globalQuerierConfigDel()); }, 0, 0},
+      {[](auto& c) { c.vlanConfigDelAll(); }, 0, 0},
+      {[](auto& c) { c.zeroReferencesIs(false); }, 0, 0, "5"},
   };
   auto const config = configFactory("snooping");
   auto const listener = make<Recorder<Config>>(config);
   for (auto const& step : steps) {
-    SCOPED_TRACE(step.what);
+    SCOPED_TRACE(&step - steps);
     uint32_t const writes = config->writeCounter();
     uint32_t const accesses = config->accessCounter();
     step.act(*config);
     EXPECT_EQ(config->writeCounter() - writes, step.writes);
     EXPECT_EQ(config->accessCounter() - accesses, step.accesses);
-    EXPECT_EQ(listener->heard(), step.heard);
+    EXPECT_EQ(listener->heard(), step.heard ? Heard{step.heard} : Heard{});
   }
-}
-
-TEST(Configuration, KeepsTheSignOfItsZero) {
-  auto const config = configFactory("snooping");
-  config->restartQueryIntervalIs(-0.0);
-  EXPECT_FALSE(std::signbit(config->restartQueryInterval()));
 }
 
 // Whoever comes later hears of both changes, and finds the last value each time.
 TEST(Configuration, MayBeWrittenByAHandler) {
   struct Listener : Recorder<Config> {
-    Listener(Ptr<Config> const& c, Heard& h, char const* l) : Recorder(c), heard(h), label(l) {}
+    Listener(Ptr<Config> const& c, Heard& h, char const* l)
+        : Recorder(c), config(c.ptr()), heard(h), label(l) {}
     void onRobustness() override {
-      auto const config = Mox::ptrCast<Config>(
-          Ptr<Mox::PtrInterface>(const_cast<Mox::PtrInterface*>(notifier().ptr())));
       heard.push_back(label + std::to_string(config->robustness()));
       if (label == "a" && config->robustness() == 3) config->robustnessIs(5);
     }
+    Config* const config;
     Heard& heard;
     std::string const label;
   };
@@ -145,6 +121,401 @@ TEST(Configuration, MayBeWrittenByAHandler) {
   config->robustnessIs(3);
   EXPECT_THAT(heard, ElementsAre("a3", "a5", "b5", "b5"));
   EXPECT_EQ(config->writeCounter(), 2u);
+}
+
+// Iterators keep what they stand on, also when it has left.
+TEST(Configuration, DeletesAnEntryOnceThroughAnIterator) {
+  auto const config = configFactory("snooping");
+  auto const listener = make<Recorder<Config>>(config);
+  config->vlanConfigIs(10);
+  config->switchPortIs(port1, true);
+  Config::VlanConfigMap::Iterator vlan(config->vlanConfigMap());
+  Config::SwitchPortMap::Iterator port(config->switchPortMap());
+  uint32_t const writes = config->writeCounter();
+  EXPECT_TRUE(config->vlanConfigDel(vlan));
+  EXPECT_TRUE(config->switchPortDel(port));
+  EXPECT_FALSE(config->vlanConfigDel(vlan));
+  EXPECT_FALSE(config->switchPortDel(port));
+  EXPECT_EQ(config->writeCounter(), writes + 2);
+  EXPECT_EQ(listener->heard().size(), 4u);
+}
+
+TEST(Configuration, TellsEveryListenerTheKeyOfAnEntryThatIsGone) {
+  struct Listener : Recorder<Config> {
+    using Recorder::Recorder;
+    void onSwitchPort(Kivu::IntfId) override { it->entry = nullptr; }
+    Config::SwitchPortMap::Iterator* it = nullptr;
+  };
+  auto const config = configFactory("snooping");
+  config->switchPortIs(Kivu::IntfId("a port with a long name"), true);
+  auto const first = make<Listener>(config);
+  auto const second = make<Recorder<Config>>(config);
+  Config::SwitchPortMap::Iterator it(config->switchPortMap());
+  first->it = &it;
+  EXPECT_TRUE(config->switchPortDel(it));
+  EXPECT_THAT(second->heard(), ElementsAre("switchPort['a port with a long name']"));
+}
+
+// Keys that are passed by reference may be those of the entry itself.
+TEST(Configuration, TellsEveryListenerTheKeyOfAnEntryThatAHandlerDeletes) {
+  using Proxy::AdapterVlanConfig;
+  struct Listener : Recorder<AdapterVlanConfig> {
+    Listener(Ptr<AdapterVlanConfig> const& c) : Recorder(c), config(c.ptr()) {}
+    void onHostKey(Proxy::PortKey const& key) override { config->hostKeyDel(key); }
+    AdapterVlanConfig* const config;
+  };
+  auto const config = make<AdapterVlanConfig>(10);
+  Proxy::PortKey const key("Vlan10Ethernet1");
+  config->hostKeyIs(key, false);
+  auto const first = make<Listener>(config);
+  auto const second = make<Recorder<AdapterVlanConfig>>(config);
+  config->hostKeyIs(config->hostKeyMap()[key]->key, true);
+  EXPECT_EQ(config->hostKeyMap().count, 0u);
+  EXPECT_EQ(second->heard(), Heard(2, "hostKey[" + std::string(valueToStrep(key).view()) + "]"));
+}
+
+/** Answers the first deletions of VLANs with new ones, and keeps those. */
+struct Replacing : Recorder<Config> {
+  Replacing(Ptr<Config> const& c, int n) : Recorder(c), config(c.ptr()), left(n) {}
+  void onVlanConfig(VlanId vlan) override {
+    if (config->vlanConfig(vlan) || left == 0) return;
+    --left;
+    added.emplace_back(config->vlanConfigIs(VlanId::raw(vlan.value() + 100)));
+  }
+  Config* const config;
+  int left;
+  std::vector<Ptr<VlanConfig>> added;
+};
+
+TEST(Configuration, MayChangeWhileItIsEmptied) {
+  auto const config = configFactory("snooping");
+  for (uint16_t vlan = 1; vlan <= 20; ++vlan) config->vlanConfigIs(vlan);
+  auto const listener = make<Replacing>(config, 20);
+  config->vlanConfigDelAll();
+  for (uint16_t vlan = 1; vlan <= 20; ++vlan) EXPECT_FALSE(config->vlanConfig(vlan));
+  for (auto const& vlan : listener->added) {
+    bool const isThere = config->vlanConfig(vlan->vlanId()) == vlan;
+    EXPECT_EQ(vlan->parent(), isThere ? config.ptr() : nullptr);
+  }
+  listener->left = 0;
+  config->vlanConfigDelAll();
+  EXPECT_EQ(config->vlanConfigMap().count, 0u);
+}
+
+TEST(Configuration, LeavesNoChildWithADeadParent) {
+  auto config = configFactory("snooping");
+  for (uint16_t vlan = 1; vlan <= 20; ++vlan) config->vlanConfigIs(vlan);
+  auto const listener = make<Replacing>(config, 20);
+  listener->isWeakReferenceIs(true);
+  config = nullptr;
+  ASSERT_EQ(listener->added.size(), 20u);
+  for (auto const& vlan : listener->added) EXPECT_EQ(vlan->parent(), nullptr);
+}
+
+// An exception that leaves a destructor ends the process.
+TEST(Configuration, DiesInSpiteOfItsListeners) {
+  struct Failing : Recorder<Config> {
+    using Recorder::Recorder;
+    void onNotificationException(Mox::AttributeId) override { throw; }
+    void onVlanConfig(VlanId) override { throw std::runtime_error("no"); }
+    void onZeroReferences() override { throw std::runtime_error("never"); }
+  };
+  auto config = configFactory("snooping");
+  config->vlanConfigIs(10);
+  config->vlanConfigIs(20);
+  config->switchPortIs(port1, true);
+  auto const listener = make<Failing>(config);
+  EXPECT_THROW(config->vlanConfigIs(30), std::runtime_error);
+  EXPECT_TRUE(config->vlanConfig(30)) << "the change has been made";
+  listener->heard();
+
+  listener->isWeakReferenceIs(true);
+  config = nullptr;
+  EXPECT_THAT(listener->heard(), testing::UnorderedElementsAre("5", "vlanConfig[10]",
+                                                               "vlanConfig[20]", "vlanConfig[30]"));
+}
+
+TEST(Configuration, LosesItsListenersBeforeItsAttributes) {
+  struct Watching : Recorder<IgmpProtocolConfig> {
+    using Recorder::Recorder;
+    void onZeroReferences() override { isContextThere = contextListener->notifier() != nullptr; }
+    Ptr<Recorder<IgmpContextConfig>> contextListener;
+    bool isContextThere = true;
+  };
+  auto protocol = igmpProtocolConfigFactory("igmp");
+  auto context = make<IgmpContextConfig>(protocol, 10);
+  auto const listener = make<Watching>(protocol);
+  listener->contextListener = make<Recorder<IgmpContextConfig>>(context);
+  listener->contextListener->isWeakReferenceIs(true);
+  listener->isWeakReferenceIs(true);
+  protocol = nullptr;
+  context = nullptr;
+  EXPECT_FALSE(listener->isContextThere) << "it was half destroyed when it dropped the protocol";
+}
+
+TEST(Configuration, OfAProtocolLivesUntilItsContextsAreDeleted) {
+  auto protocol = igmpProtocolConfigFactory("igmp");
+  auto const listener = make<Recorder<IgmpProtocolConfig>>(protocol);
+  listener->isWeakReferenceIs(true);
+  Ptr<IgmpContextConfig> context = protocol->contextConfigIs(10);
+  protocol->contextConfigIs(20);
+  EXPECT_EQ(protocol->contextConfigDel(10), context);
+  EXPECT_EQ(context->parent(), nullptr);
+  EXPECT_EQ(context->protocol(), protocol);
+
+  IgmpProtocolConfig* const dropped = protocol.ptr();
+  protocol = nullptr;
+  EXPECT_EQ(listener->notifier(), dropped);
+  dropped->contextConfigDelAll();
+  EXPECT_EQ(listener->notifier(), dropped);
+  context = nullptr;
+  EXPECT_EQ(listener->notifier(), nullptr);
+}
+
+// A link serves one owner at a time, so the owners never share an element.
+TEST(Configuration, HasElementsThatSeveralTypesOwn) {
+  auto const config = configFactory("snooping");
+  auto const protocol = igmpProtocolConfigFactory("igmp");
+  auto const vlan = vlanConfigFactory(10);
+  auto const bogon = make<Bogon>();
+  struct {
+    Ptr<Mox::Entity> owner;
+    Ptr<Mox::Entity> element;
+    Mox::AttributeId id;
+    char const* path;
+  } const cases[] = {
+      {config, config->intfConfigIs(port1), 267, "snooping/intfConfig[port1]"},
+      {protocol, protocol->intfConfigIs(port1), 259, "igmp/intfConfig[port1]"},
+      {vlan, vlan->ipGroupIs(group1), 262, "/ipGroup[225.0.0.1]"},
+      {bogon, bogon->ipGroupIs(group1), 258, "/ipGroup[225.0.0.1]"},
+  };
+  for (auto const& c : cases) {
+    EXPECT_EQ(c.element->parent(), c.owner);
+    EXPECT_EQ(c.element->parentAttrId(), c.id);
+    EXPECT_EQ(c.element->fullName(), c.path);
+    EXPECT_EQ(c.owner->writeCounter(), 1u);
+  }
+}
+
+TEST(Configuration, ReplacesAnElementThatIsMadeAgain) {
+  auto const config = configFactory("snooping");
+  Ptr<VlanConfig> const old = config->vlanConfigIs(10);
+  auto const vlan = config->newVlanConfig(10);
+  EXPECT_EQ(config->vlanConfig(10), vlan);
+  EXPECT_EQ(config->vlanConfigMap().count, 1u);
+  EXPECT_EQ(old->parent(), nullptr);
+
+  auto const intfs = make<OrderedIntfCollection>();
+  for (char const* name : {"c", "a", "b"}) intfs->intfIs(Kivu::IntfId(name), router);
+  intfs->newIntf(Kivu::IntfId("b"), group);
+  std::string names;
+  for (OrderedIntfCollection::IntfMap::Iterator it(intfs->intfMap()); it.entry; it.advance()) {
+    names += it.entry->key.stringValue().view();
+  }
+  EXPECT_EQ(names, "abc");
+  EXPECT_EQ(intfs->intfDel(Kivu::IntfId("b")), group);
+  EXPECT_EQ(intfs->intfDel(Kivu::IntfId("b")), router);
+  intfs->intfDelAll();
+  EXPECT_EQ(intfs->intfMap().count, 0u);
+}
+
+TEST(Configuration, CanBeMadeInSeveralThreads) {
+  Mox::VFPtrInterface::enableThreadSafePointers = true;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      auto const config = configFactory("snooping");
+      for (uint16_t vlan = 1; vlan <= 100; ++vlan) {
+        config->vlanConfigIs(vlan)->routerIntfIs(Kivu::IntfId("Ethernet2"), true);
+      }
+      EXPECT_EQ(config->vlanConfigMap().count, 100u);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  Mox::VFPtrInterface::enableThreadSafePointers = false;
+}
+
+TEST(Descriptor, MakesRootsFromTheirNames) {
+  auto const config = Config::_fwkType()->newEntity("snooping", nullptr);
+  ASSERT_TRUE(Mox::ptrCast<Config>(config));
+  EXPECT_EQ(config->name(), "snooping");
+  EXPECT_EQ(config->fwkType(), Config::_fwkType());
+  EXPECT_EQ(VlanConfig::_fwkType()->newEntity("10", nullptr), nullptr);
+}
+
+TEST(Descriptor, NamesAttributes) {
+  auto const vlan = vlanConfigFactory(10);
+  EXPECT_EQ(vlan->attributeString(258), "vlanId");
+  EXPECT_EQ(vlan->attributeString(264), "maxGroups");
+  EXPECT_EQ(vlan->attributeString(269), "");
+  EXPECT_EQ(vlan->attributeString(Mox::nameId), "name");
+}
+
+// Access to any attribute through the table of its type.
+
+/** What the attribute reads as. Children and references are given as `Ptr<Mox::PtrInterface>`. */
+template <class T>
+T read(Mox::PtrInterface const& object, Mox::AttrTable const& attribute,
+       void const* key = nullptr) {
+  union Room {
+    Room() {}
+    ~Room() { value.~T(); }
+    T value;
+  } room;
+  attribute.access.get(&object, key, &room.value);
+  return room.value;
+}
+
+std::string singleValues(Mox::PtrInterface const& object, Mox::TypeTable const& type) {
+  std::string text;
+  for (auto const& attribute : type.attributes) {
+    auto const* const ops = attribute.valueType()->valueOps();
+    if (attribute.keyType || !ops) continue;
+    Mox::AnyValue const value(
+        *ops, [&](void* result) { attribute.access.get(&object, nullptr, result); });
+    text += std::string(attribute.name) + ' ' + value.text().charPtr() + '\n';
+  }
+  return text;
+}
+
+TEST(AttributeTable, ReadsWhatNewObjectsHold) {
+  EXPECT_EQ(singleValues(*configFactory("snooping"), Config::moxTable), R"(vlanDefaultEnabled true
+vlanDefaultEnabledDefault true
+robustness 2
+robustnessDefault 2
+restartQueryInterval 0
+globalReportFloodingEnabled false
+immediateLeave true
+immediateLeaveDefault true
+intfRestartQueryTimeDefault 2000
+)");
+  EXPECT_EQ(singleValues(*vlanConfigFactory(100), VlanConfig::moxTable), R"(vlanId 100
+enabled 'vlanStateDefault'
+unlimitedGroups 65535
+maxGroups 65535
+immediateLeave 'immediateLeaveDefaultState'
+immediateLeaveDefault 'immediateLeaveDefaultState'
+reportFloodingConfig 'vlanReportFloodingDefault'
+)");
+  EXPECT_EQ(singleValues(*make<IgmpContextConfig>(nullptr, 100), IgmpContextConfig::moxTable),
+            R"(proxyEnabled false
+vlanId 100
+flushNonce 0
+queryInterval 125
+robustness 2
+restartQueryInterval 0
+immediateLeave true
+confidenceDelay false
+unlimitedGroups 65535
+maxGroups 65535
+)");
+  EXPECT_EQ(singleValues(*globalQuerierConfigFactory(), GlobalQuerierConfig::moxTable),
+            R"(enabled false
+ipAddr '0.0.0.0'
+queryIntervalDefault 125
+queryInterval 125
+queryResponseIntervalDefault 10
+queryResponseInterval 10
+querierVersionDefault 'igmpVersion2'
+querierVersion 'igmpVersion2'
+lastMemberQueryIntervalDefault 1
+lastMemberQueryInterval 1
+lastMemberQueryCount 0
+startupQueryInterval 0
+startupQueryCount 0
+mtuDefault 1500
+mtu 1500
+)");
+  EXPECT_EQ(singleValues(*vlanQuerierConfigFactory(), VlanQuerierConfig::moxTable),
+            R"(enabledConfigured 'vlanQuerierDefault'
+ipAddrConfigured '0.0.0.0'
+queryIntervalConfigured 0
+queryResponseIntervalConfigured 0
+querierVersionConfigured 'igmpVersionUnset'
+lastMemberQueryCountConfigured 0
+lastMemberQueryIntervalConfigured 0
+startupQueryCountConfigured 0
+startupQueryIntervalConfigured 0
+mtuConfigured 0
+)");
+}
+
+TEST(AttributeTable, WritesValues) {
+  auto const vlan = vlanConfigFactory(10);
+  auto const& maxGroups = *VlanConfig::moxTable.attribute(264);
+  uint16_t const limit = 100;
+  maxGroups.access.set(vlan.ptr(), nullptr, &limit);
+  EXPECT_EQ(vlan->maxGroups(), 100);
+  for (Mox::AttributeId fixed : {258, 263}) {
+    EXPECT_EQ(VlanConfig::moxTable.attribute(fixed)->access.set, nullptr);
+  }
+
+  auto const& routerIntf = *VlanConfig::moxTable.attribute(261);
+  bool const on = true;
+  routerIntf.access.set(vlan.ptr(), &port1, &on);
+  EXPECT_TRUE(vlan->routerIntf(port1));
+  EXPECT_TRUE(read<bool>(*vlan, routerIntf, &port1));
+  EXPECT_EQ(routerIntf.access.map(vlan.ptr()), &vlan->routerIntfMap());
+  routerIntf.access.del(vlan.ptr(), &port1);
+  EXPECT_EQ(vlan->routerIntfMap().count, 0u);
+
+  auto const intfs = make<OrderedIntfCollection>();
+  auto const& intf = *OrderedIntfCollection::moxTable.attribute(130);
+  IgmpIntfType const type = group;
+  intf.access.set(intfs.ptr(), &port1, &type);
+  EXPECT_EQ(read<IgmpIntfType>(*intfs, intf, &port1), group);
+  EXPECT_TRUE(intf.has(Mox::isOrdered));
+}
+
+TEST(AttributeTable, MakesAndDeletesChildren) {
+  using Object = Ptr<Mox::PtrInterface>;
+  auto const protocol = igmpProtocolConfigFactory("igmp");
+  auto const& contextConfig = *IgmpProtocolConfig::moxTable.attribute(258);
+  VlanId const vlan = 10;
+  void const* const arguments[] = {&vlan};
+  auto const context = contextConfig.access.create(protocol.ptr(), arguments);
+  EXPECT_EQ(protocol->contextConfig(10), context);
+  EXPECT_EQ(read<Object>(*protocol, contextConfig, &vlan), context);
+  EXPECT_EQ(read<Object>(*context, *IgmpContextConfig::moxTable.attribute(258)), protocol);
+  contextConfig.access.del(protocol.ptr(), &vlan);
+  EXPECT_EQ(read<Object>(*protocol, contextConfig, &vlan), nullptr);
+
+  auto const config = configFactory("snooping");
+  auto const& querier = *Config::moxTable.attribute(263);
+  auto const child = querier.access.create(config.ptr(), nullptr);
+  EXPECT_EQ(read<Object>(*config, querier), child);
+  EXPECT_EQ(config->globalQuerierConfig(), child);
+  querier.access.del(config.ptr(), nullptr);
+  EXPECT_EQ(config->globalQuerierConfig(), nullptr);
+}
+
+TEST(Enumeration, ConvertsItsConstants) {
+  EXPECT_EQ(VlanStateInstance(1), vlanStateDisabled);
+  EXPECT_EQ(VlanQuerierStateInstance("vlanQuerierEnabled"), vlanQuerierEnabled);
+  EXPECT_EQ(stringValue(vlanReportFloodingDisabled), "vlanReportFloodingDisabled");
+  EXPECT_EQ(stringValue(VlanState(~0u)), "VlanState(-1)");
+  EXPECT_EQ(valueToStrep(router), "'router'");
+  EXPECT_EQ((std::ostringstream() << immediateLeaveEnabled).str(), "immediateLeaveEnabled");
+  EXPECT_EQ(Mox::strepToValue<VlanState>("'vlanStateDisabled'"), vlanStateDisabled);
+}
+
+TEST(Enumeration, RefusesWhatIsNoConstant) {
+  std::function<void()> const conversions[] = {
+      [] { VlanStateInstance(2); },
+      [] { VlanStateInstance("VlanStateDefault"); },
+      [] { VlanStateInstance(" vlanStateDefault"); },
+      [] { VlanStateInstance("'vlanStateDefault'"); },
+      [] { VlanStateInstance("1"); },
+      [] { Mox::strepToValue<VlanState>("'vlanStateEnabled'"); },
+  };
+  for (auto const& conversion : conversions) {
+    try {
+      conversion();
+      ADD_FAILURE() << "nothing was raised";
+    } catch (Mox::RangeException const& error) {
+      EXPECT_EQ(error.message(), "VlanState");
+    }
+  }
 }
 
 }  // namespace

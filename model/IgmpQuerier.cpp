@@ -8,7 +8,7 @@ void QuerierConfig::primaryVlanIs(Bridging::VlanIdOrNone value) {
   if (value == primaryVlan_) return;
   // Both are in place before anybody hears of the change.
   primaryVlanQuerier_ = value.stringValue();
-  moxSet(primaryVlan_, value, 264);
+  moxSet(primaryVlan_, value, primaryVlanId);
 }
 
 }  // namespace Igmp

@@ -35,7 +35,7 @@ TEST(OmbuQuerierConfigColl, HasNoEntryWithoutAQuerier) {
     EXPECT_EQ(queriers->writeCounter(), writes + step.isChange);
     EXPECT_EQ(recorder->heard(), step.isChange ? Heard{"querierConfig[10]"} : Heard{});
   }
-  EXPECT_EQ(first->references(), 2u) << "the steps hold it too";
+  EXPECT_EQ(first->references(), 3u) << "the steps hold it twice";
   queriers->querierConfigIs(10, first);
   EXPECT_EQ(queriers->querierConfigDel(10), first);
   EXPECT_EQ(queriers->querierConfigDel(10), nullptr);

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <numeric>
+#include <set>
 
 #include "IgmpSnoopingConfig.h"
 #include "model/Load.h"
@@ -23,7 +25,7 @@ class RecordingReactor : public IntrospectionReactor {
   void handleNameSpace(char const* name) override { open(String8("namespace ") + name, nullptr); }
   void handleType(Ptr<MoxType const> const& type, Ptr<MoxType const> const& base) override {
     open("type " + type->name(), type);
-    if (base) scopes_.back().base = " : " + base->name();
+    if (base) scopes_.back().base = " : " + base->fullName();
   }
   Ptr<MoxAttr> defNoninstantiatingAttr(MoxType& owner, Name const& name, MoxType const* valueType,
                                        MoxType const* keyType, MoxAttr::AttrFlags const& flags,
@@ -38,9 +40,8 @@ class RecordingReactor : public IntrospectionReactor {
   void handleAttr(Ptr<MoxAttr> const& attr) override { created_ = attr; }
   void handleAttrContextExit() override {
     String8 text = member(*created_) + ", created" + arguments(created_->arguments());
-    if (created_->keyName().length()) {
-      text = text + format(" by %s at %u", created_->keyName().charPtr(), created_->keyPos());
-    }
+    if (created_->keyName().length()) text = text + " by " + created_->keyName();
+    if (created_->keyAttr()) text = text + ", key attribute " + created_->keyAttr()->name();
     add(text);
     created_ = nullptr;
   }
@@ -73,9 +74,9 @@ class RecordingReactor : public IntrospectionReactor {
   }
 
   static String8 member(MoxAttr const& attr) {
-    String8 const key = attr.keyType() ? "[" + attr.keyType()->name() + "]" : String8();
+    String8 const key = attr.keyType() ? "[" + attr.keyType()->fullName() + "]" : String8();
     return format("%u %s%s: %s, %x %x %x", attr.id(), attr.name().charPtr(), key.charPtr(),
-                  attr.valueType()->name().charPtr(), attr.flags().first, attr.flags().second,
+                  attr.valueType()->fullName().charPtr(), attr.flags().first, attr.flags().second,
                   attr.introspectionFlags().value());
   }
   static String8 arguments(std::vector<MoxAttr::Argument> const& list) {
@@ -94,6 +95,7 @@ class RecordingReactor : public IntrospectionReactor {
     addFlag(MoxType::valueFlag, "value");
     addFlag(MoxType::enumFlag, "enumeration");
     addFlag(MoxType::genericIfFlag, "generic interface");
+    if (type.newEntity("", nullptr)) text = text + ", made by name";
     if (auto const attr = type.defaultCollection())
       text = text + ", main collection " + attr->name();
     if (type.valAttr()) text = text + ", value attribute " + type.valAttr()->name();
@@ -123,19 +125,34 @@ std::string contents(char const* path) {
 }
 
 // The types that the configuration shares with others are declared where it first asks for them.
-TEST_F(Schema, TellsTheReactorAllOfTheConfiguration) {
+TEST_F(Schema, TellsTheReactorTheWholeModel) {
   auto const isConfiguration = [](std::string const& block) {
     return block.find("type IgmpContextConfig(") != block.npos;
   };
-  auto const block = std::ranges::find_if(reactor->blocks(), isConfiguration);
-  ASSERT_NE(block, reactor->blocks().end());
-  EXPECT_EQ(*block, contents(EXPECTED_SCHEMA));
+  auto const& blocks = reactor->blocks();
+  auto const first = std::ranges::find_if(blocks, isConfiguration);
+  EXPECT_EQ(std::accumulate(first, blocks.end(), std::string()), contents(EXPECTED_SCHEMA));
 }
 
 TEST_F(Schema, IsDeclaredOnce) {
   size_t const blocks = reactor->blocks().size();
   moxLoadModel();
   EXPECT_EQ(reactor->blocks().size(), blocks);
+}
+
+TEST_F(Schema, IsTriedUntilIntrospectionIsOnAndThenOnce) {
+  struct Failing : IntrospectionReactor {
+    void handleNameSpace(char const*) override { throw RangeException("no"); }
+  };
+  NamespaceTable const blocks[] = {{"Test", {}}};
+  ModuleTable module{.name = "Test", .namespaces = blocks};
+  IntrospectionReactor::globalIs(make<Failing>());
+  IntrospectionReactor::isActiveIs(false);
+  EXPECT_NO_THROW(module.registerSchema());
+  IntrospectionReactor::isActiveIs(true);
+  EXPECT_THROW(module.registerSchema(), RangeException);
+  EXPECT_NO_THROW(module.registerSchema());
+  IntrospectionReactor::globalIs(reactor);
 }
 
 /** All types of a module, nested ones first. */
@@ -162,6 +179,19 @@ TEST_F(Schema, KeepsAHandleOfEachAttribute) {
         ASSERT_NE(attribute.handle, nullptr) << type->fullName << '.' << attribute.name;
         EXPECT_EQ(attribute.handle, type->descriptor->type_Attr()->attr(attribute.name));
         EXPECT_EQ(attribute.handle->id(), attribute.id);
+      }
+    }
+  }
+}
+
+TEST_F(Schema, HasNoAttributeOfATypeTwice) {
+  for (auto module = moxModules; *module; ++module) {
+    for (TypeTable const* const type : typesOf(**module)) {
+      std::set<std::string> names;
+      for (MoxType::AttributeQueue::IteratorConst it(type->descriptor->attributeQ()); it.entry;
+           it.advance()) {
+        EXPECT_TRUE(names.insert(it.ptr()->name().charPtr()).second)
+            << type->fullName << '.' << it.ptr()->name();
       }
     }
   }

@@ -238,6 +238,7 @@ TEST_F(ContextStatus, KeepsGroupsInEntries) {
   EXPECT_EQ(context->group(addr), group);
   EXPECT_EQ(group->parent(), context);
   EXPECT_EQ(group->parentAttrId(), 280u);
+  EXPECT_EQ(group->fullName(), "igmp/contextStatus[20]/group[224.1.1.1]");
   group->intfIs(Kivu::IntfId("Ethernet1"));
   EXPECT_EQ(context->groupDel(addr), group);
   EXPECT_EQ(context->groupDel(addr), nullptr);
@@ -383,6 +384,7 @@ TEST(LocalMembership, GoesDownWithItsGroup) {
   Ptr<IgmpMembership> membership = intf->membershipIs(Kivu::IpAddr("10.0.0.1"));
   Ptr<IgmpSourceMembership> const source = membership->sourceIs(Kivu::IpAddr("10.1.0.1"));
   EXPECT_EQ(membership->state(), membersPresent);
+  EXPECT_EQ(membership->fullName(), "/intf[Ethernet1]/membership[10.0.0.1]");
   auto const recorder = make<Recorder<IgmpMembership>>(membership);
   recorder->isWeakReferenceIs(true);
   intf = nullptr;

@@ -82,7 +82,7 @@ TEST(Value, TakesItsFieldsInAnyOrder) {
       {"'highAddr': '2.0.0.0'", "0.0.0.0", "2.0.0.0"},
       {"'highAddr': '2.0.0.0', 'lowAddr': '1.0.0.0'", "1.0.0.0", "2.0.0.0"},
       {"'lowAddr': '1.0.0.0', 'lowAddr': '3.0.0.0'", "3.0.0.0", "0.0.0.0"},
-      {" lowAddr:1.0.0.0 ,\n'highAddr'\t: '2.0.0.0' ", "1.0.0.0", "2.0.0.0"},
+      {" lowAddr : 1.0.0.0 ,\n'highAddr'\t: '2.0.0.0' ", "1.0.0.0", "2.0.0.0"},
   };
   for (auto const& c : cases) {
     auto const range =

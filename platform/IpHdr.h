@@ -24,7 +24,7 @@ class NetNumber {
     }
   }
 
-  constexpr bool operator==(NetNumber const&) const = default;
+  constexpr bool operator==(NetNumber other) const { return value() == other.value(); }
 
  private:
   std::array<uint8_t, sizeof(T)> bytes_{};

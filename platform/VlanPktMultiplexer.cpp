@@ -10,6 +10,9 @@ class VlanPktMultiplexer::MoxInnerPam
   void onRxReady() override {
     tell([](VlanPktMultiplexer& owner) { owner.handleRxPkt(); });
   }
+  Mox::ActivityConfig* moxFwkActivity() override {
+    return owner() ? owner()->moxFwkActivity().ptr() : nullptr;
+  }
 };
 
 VlanPktMultiplexer::VlanPktMultiplexer(Mox::Ptr<Mox::ActivityConfig> const& activity, IntfId intf)

@@ -62,8 +62,8 @@ class GapCloser {
   char* target_;
 };
 
-/** The header is as the sender wrote it. It may claim to be longer than the room before the message,
- *  or the message to be longer than the frame; padding behind the message is in order. */
+/** The header is as the sender wrote it. It may claim to be longer than the room before the
+ * message, or the message to be longer than the frame; padding behind the message is in order. */
 bool isCredible(Kivu::IpHdr const& header, Kivu::Pkt const& pkt, char const* message,
                 uint32_t messageBytes) {
   uint32_t const payload = header.payloadLen();
@@ -74,8 +74,8 @@ bool isCredible(Kivu::IpHdr const& header, Kivu::Pkt const& pkt, char const* mes
   return !isInFrame || header.bytes() + header.headerLen() <= message;
 }
 
-/** Removes the flagged groups from `count` records, and tells how many stay. Nothing if a record does
- *  not end before `end`. */
+/** Removes the flagged groups from `count` records, and tells how many stay. Nothing if a record
+ * does not end before `end`. */
 std::optional<uint16_t> removeFlagged(Ombu::Igmp::GroupList const& groupList, char* next, char* end,
                                       uint16_t count, GapCloser& gaps) {
   uint16_t kept = 0;
@@ -90,9 +90,9 @@ std::optional<uint16_t> removeFlagged(Ombu::Igmp::GroupList const& groupList, ch
       ++kept;
       continue;
     }
-    MOX_TRACE(defaultTrace(), 6,
-              "Removing group " << group
-                                << " from v3 report due to Igmp Filter or Max Group limit");
+    MOX_TRACE(
+        defaultTrace(), 6,
+        "Removing group " << group << " from v3 report due to Igmp Filter or Max Group limit");
     gaps.remove(begin, next);
   }
   return kept;
@@ -123,8 +123,8 @@ bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
   uint32_t const reportBytes = ipHdr->payloadLen();
   char* const records = message + sizeof(Report);
   GapCloser gaps(records);
-  auto const kept = removeFlagged(*groupList, records, message + reportBytes,
-                                  report.recordCount.value(), gaps);
+  auto const kept =
+      removeFlagged(*groupList, records, message + reportBytes, report.recordCount.value(), gaps);
   if (!kept) return false;
   uint32_t const removed = gaps.finish(pkt->data() + pkt->dataBytes());
   pkt->delSharedTailData(removed);

@@ -54,8 +54,8 @@ class ReportFilter : public testing::Test {
     pkt = Mox::make<Kivu::Pkt>(frame.data(), frame.size());
     pkt->offsetFrontIs(reportOffset);
     pkt->trailingBytesIs(static_cast<uint16_t>(trailing));
-    return doIgmpV3MembershipReportFilterEdit(
-        pkt, filtered, Mox::make<Kivu::IpHdr>(pkt->data() + ethernetBytes));
+    return doIgmpV3MembershipReportFilterEdit(pkt, filtered,
+                                              Mox::make<Kivu::IpHdr>(pkt->data() + ethernetBytes));
   }
   bool edit(std::string const& message) { return edit(message, message.size()); }
 

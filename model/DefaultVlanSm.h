@@ -1,0 +1,112 @@
+// Keeps the default VLAN of every port's multiplexer equal to the port's configured native VLAN.
+#pragma once
+
+#include "BridgingTypes.h"
+#include "framework/Activity.h"
+#include "framework/Reactor.h"
+#include "framework/WeakPtr.h"
+
+namespace Kivu {
+class PortVlanPamManager;
+}
+
+namespace Bridging::IgmpSnooping {
+
+/** Follows a bridging configuration and a packet-access manager, and keeps a `SwitchIntfSm` for
+ * each interface that both know. The host makes one and keeps it. */
+class DefaultVlanSm : public Mox::NotifyingObject {
+ public:
+  class SwitchIntfSm;
+  using SwitchIntfSmMap = Mox::ChildMap<Kivu::IntfId, SwitchIntfSm>;
+
+  static Mox::TypeTable moxTable;
+  static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
+
+  DefaultVlanSm(Mox::Ptr<Bridging::Config const> const& bridgingConfig,
+                Kivu::PortVlanPamManager* pamManager);
+  /** One that is switched on. */
+  static Mox::Ptr<DefaultVlanSm> DefaultVlanSmIs(
+      Mox::Ptr<Bridging::Config const> const& bridgingConfig, Kivu::PortVlanPamManager* pamManager);
+  ~DefaultVlanSm() override;
+
+  /** While this is off, no change is followed. */
+  void hasNotificationActiveIs(bool on) override;
+  Mox::MoxType* fwkType() const override { return _fwkType(); }
+  virtual void moxDoZombieReactors(bool on);
+
+  Mox::ActivityConfig* moxFwkActivity() const { return nullptr; }
+
+  Mox::Ptr<Bridging::Config const> bridgingConfig() const;
+  void bridgingConfigIs(Mox::Ptr<Bridging::Config const> const& config);
+  Mox::Ptr<Bridging::Config const> bridgingConfigDel();
+
+  /** Not kept alive. */
+  Kivu::PortVlanPamManager* pamManager() const;
+  void pamManagerIs(Kivu::PortVlanPamManager* manager);
+  Kivu::PortVlanPamManager* pamManagerDel();
+
+  Mox::Ptr<SwitchIntfSm> switchIntfSm(Kivu::IntfId intf) const;
+  /** Raises an error if the interface's child follows another configuration. */
+  Mox::ValidPtr<SwitchIntfSm> switchIntfSmIs(Mox::Ptr<SwitchIntfConfig const> const& config);
+  Mox::Ptr<SwitchIntfSm> newSwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& config);
+  Mox::Ptr<SwitchIntfSm> switchIntfSmDel(Kivu::IntfId intf);
+  Mox::Ptr<SwitchIntfSm> switchIntfSmDel(SwitchIntfSmMap::Iterator& it);
+  void switchIntfSmDelAll();
+  void switchIntfSmNotify(Kivu::IntfId) {}
+  SwitchIntfSmMap const& switchIntfSmMap() const { return switchIntfSm_; }
+  SwitchIntfSmMap& switchIntfSmMap() { return switchIntfSm_; }
+
+  /** Makes, redirects or removes the child of one interface, or the children of all that have a
+   *  multiplexer. */
+  void handleIntf(Kivu::IntfId intf);
+  void handleIntf();
+
+ private:
+  class MoxBridgingConfig;
+  class MoxPamManager;
+  static Mox::AttrTable moxAttributes[];
+
+  Mox::Followed<Bridging::Config const, MoxBridgingConfig> bridgingConfig_;
+  Mox::Followed<Kivu::PortVlanPamManager, MoxPamManager> pamManager_;
+  SwitchIntfSmMap switchIntfSm_;
+};
+
+/** Hands the native VLAN of one interface on to its multiplexer. */
+class DefaultVlanSm::SwitchIntfSm : public Mox::SilentObject, public Mox::HashMapLink {
+ public:
+  static Mox::TypeTable moxTable;
+  static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
+
+  SwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig, DefaultVlanSm* parent);
+  /** One that is switched on. */
+  static Mox::Ptr<SwitchIntfSm> SwitchIntfSmIs(
+      Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig, DefaultVlanSm* parent);
+  ~SwitchIntfSm() override;
+
+  /** While this is off, no change is followed. */
+  void hasNotificationActiveIs(bool on) override;
+  Mox::MoxType* fwkType() const override { return _fwkType(); }
+  virtual void moxDoZombieReactors(bool on);
+
+  Mox::ActivityConfig* moxFwkActivity() const { return nullptr; }
+
+  /** A new one takes effect at once. */
+  Mox::Ptr<SwitchIntfConfig const> switchIntfConfig() const;
+  void switchIntfConfigIs(Mox::Ptr<SwitchIntfConfig const> const& config);
+  Mox::Ptr<SwitchIntfConfig const> switchIntfConfigDel();
+
+  /** That of the configuration. */
+  Kivu::IntfId intf() const;
+  Kivu::IntfId fwkKey() const { return intf(); }
+
+  void handleNativeVlan();
+
+ private:
+  class MoxSwitchIntfConfig;
+  static Mox::AttrTable moxAttributes[];
+
+  Mox::Followed<SwitchIntfConfig const, MoxSwitchIntfConfig> switchIntfConfig_;
+  Mox::WeakPtr<DefaultVlanSm> const parent_;
+};
+
+}  // namespace Bridging::IgmpSnooping

@@ -1,0 +1,50 @@
+// The packet path of one port: which VLAN a frame belongs to, and which frames are dropped.
+#pragma once
+
+#include "framework/WeakPtr.h"
+#include "platform/VlanPktMultiplexer.h"
+
+namespace Kivu {
+
+class PortVlanPamManager;
+
+class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
+ public:
+  static Mox::TypeTable moxTable;
+  static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
+
+  PortVlanMultiplexer(IntfId intf, PortVlanPamManager* pamManager);
+  /** One that is switched on. */
+  static Mox::Ptr<PortVlanMultiplexer> PortVlanMultiplexerIs(IntfId intf,
+                                                             PortVlanPamManager* pamManager);
+  Mox::MoxType* fwkType() const override { return _fwkType(); }
+  IntfId fwkKey() const { return intf(); }
+
+  void handleRxPkt() override;
+  void handleTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt> const& frame) override;
+
+  /** Frames that arrive go there. They are dropped when it is null or has died. */
+  PortVlanPamManager* pamManager() const { return pamManager_.ptr(); }
+
+  /** Frames that were refused. */
+  uint32_t txErrors() const { return txErrors_; }
+  virtual uint32_t txErrorsInc(uint32_t n) { return txErrors_ += n; }
+  virtual void txErrorsIs(uint32_t value) { txErrors_ = value; }
+  uint32_t rxErrors() const { return rxErrors_; }
+  virtual uint32_t rxErrorsInc(uint32_t n) { return rxErrors_ += n; }
+  virtual void rxErrorsIs(uint32_t value) { rxErrors_ = value; }
+
+  /** The VLAN of untagged frames. Without one, 0, they are dropped. */
+  uint16_t defaultVlan() const { return defaultVlan_; }
+  virtual void defaultVlanIs(uint16_t value) { defaultVlan_ = value; }
+
+ private:
+  static Mox::AttrTable moxAttributes[];
+
+  Mox::WeakPtr<PortVlanPamManager> pamManager_;
+  uint32_t txErrors_ = 0;
+  uint32_t rxErrors_ = 0;
+  uint16_t defaultVlan_ = 0;
+};
+
+}  // namespace Kivu

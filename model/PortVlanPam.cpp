@@ -1,0 +1,300 @@
+// The hand-written part of packet access: the way of a frame through a port, and what decides the
+// default VLAN there.
+
+#include "PortVlanPam.h"
+
+namespace {
+
+Mox::TraceHandle const& defaultTrace() {
+  static Mox::TraceHandle const handle("IgmpSnooping::Proxy::ProxySm", false);
+  return handle;
+}
+
+}  // namespace
+
+namespace Kivu {
+
+PortVlanMultiplexer::PortVlanMultiplexer(IntfId intf, PortVlanPamManager* pamManager)
+    : VlanPktMultiplexer(nullptr, std::move(intf)), pamManager_(pamManager) {}
+
+Mox::Ptr<PortVlanMultiplexer> PortVlanMultiplexer::PortVlanMultiplexerIs(
+    IntfId intf, PortVlanPamManager* pamManager) {
+  auto multiplexer = Mox::make<PortVlanMultiplexer>(std::move(intf), pamManager);
+  multiplexer->hasNotificationActiveIs(true);
+  return multiplexer;
+}
+
+void PortVlanMultiplexer::handleRxPkt() {
+  MOX_TRACE(defaultTrace(), 8,
+            "virtual void Kivu::PortVlanMultiplexer::handleRxPkt() on " << intf());
+  auto const pam = innerPam();
+  auto const frame = pam ? pam->rxPkt() : nullptr;
+  if (!frame) return;
+
+  uint16_t number = vlanIdFromEthPkt(frame);
+  if (number > 4094) {
+    MOX_TRACE(defaultTrace(), 3,
+              "Dropping packet with out of range vlan " << number << " on port " << intf());
+    return;
+  }
+  if (number == 0) number = defaultVlan_;
+  if (number == 0) {
+    MOX_TRACE(defaultTrace(), 3, "Dropping untagged pkt on trunk with native vlan tagging ");
+    rxErrorsInc(1);
+    return;
+  }
+  Bridging::VlanId const vlan(number);
+  if (blocked(vlan)) {
+    MOX_TRACE(defaultTrace(), 9, " vlan " << number << " blocked on port " << intf());
+    rxErrorsInc(1);
+    return;
+  }
+  stripPktVlanTag(frame);
+  MOX_TRACE(defaultTrace(), 9, "Delivering pkt for vlan " << number);
+  if (Mox::Ptr<PortVlanPamManager> const manager = pamManager()) {
+    manager->doRxPkt(vlan, intf(), frame);
+  }
+}
+
+void PortVlanMultiplexer::handleTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt> const& frame) {
+  MOX_TRACE(defaultTrace(), 8,
+            "virtual void Kivu::PortVlanMultiplexer::handleTxPkt(Bridging::VlanId, const Ptr&) on "
+                << intf() << " for vlan " << vlan);
+  if (!frame) return;
+  if (blocked(vlan)) {
+    MOX_TRACE(defaultTrace(), 9, " vlan " << vlan << " blocked on port " << intf());
+    txErrorsInc(1);
+    return;
+  }
+  MOX_TRACE(defaultTrace(), 8, "About to handleVerifiedTxPkt at " << Mox::now());
+  Mox::Ptr<PortVlanPamManager> const manager = pamManager();
+  if (manager) handleVerifiedTxPkt(vlan, frame, manager->tagOnEgress(vlan, intf()));
+}
+
+bool PortVlanPamManager::tagOnEgress(Bridging::VlanId, IntfId) const {
+  return false;
+}
+
+void PortVlanPamManager::doRxPkt(Bridging::VlanId, IntfId, Mox::Ptr<Pkt> const&) {}
+
+void PortVlanPamManager::doTxPkt(Bridging::VlanId vlanId, IntfId intf, Mox::Ptr<Pkt> const& pkt) {
+  if (auto const port = multiplexer(std::move(intf))) port->handleTxPkt(vlanId, pkt);
+}
+
+}  // namespace Kivu
+
+namespace Bridging::IgmpSnooping {
+
+class DefaultVlanSm::MoxBridgingConfig
+    : public Mox::Reactor<DefaultVlanSm, Bridging::Config::NotifieeConst> {
+ public:
+  using Reactor::Reactor;
+
+  void onSwitchIntfConfig(Kivu::IntfId intf) override {
+    tell([&](DefaultVlanSm& owner) { owner.handleIntf(intf); });
+  }
+};
+
+class DefaultVlanSm::MoxPamManager
+    : public Mox::Reactor<DefaultVlanSm, Kivu::PortVlanPamManager::Notifiee> {
+ public:
+  MoxPamManager(DefaultVlanSm& owner, Mox::Ptr<Mox::PtrInterface const> const& manager)
+      : Reactor(owner, manager) {
+    isWeakReferenceIs(true);
+  }
+
+  void onMultiplexer(Kivu::IntfId intf) override {
+    tell([&](DefaultVlanSm& owner) { owner.handleIntf(intf); });
+  }
+  void onZeroReferences() override {
+    tell([](DefaultVlanSm& owner) { owner.pamManagerDel(); });
+  }
+};
+
+class DefaultVlanSm::SwitchIntfSm::MoxSwitchIntfConfig
+    : public Mox::Reactor<SwitchIntfSm, SwitchIntfConfig::NotifieeConst> {
+ public:
+  using Reactor::Reactor;
+
+  void onSwitchportModeAndNativeVlan() override {
+    tell([](SwitchIntfSm& owner) { owner.handleNativeVlan(); });
+  }
+};
+
+DefaultVlanSm::DefaultVlanSm(Mox::Ptr<Bridging::Config const> const& bridgingConfig,
+                             Kivu::PortVlanPamManager* pamManager) {
+  bridgingConfigIs(bridgingConfig);
+  pamManagerIs(pamManager);
+  handleIntf();
+  // A multiplexer of the host may have reacted to its default VLAN.
+  handleIntf();
+}
+
+Mox::Ptr<DefaultVlanSm> DefaultVlanSm::DefaultVlanSmIs(
+    Mox::Ptr<Bridging::Config const> const& bridgingConfig, Kivu::PortVlanPamManager* pamManager) {
+  auto sm = Mox::make<DefaultVlanSm>(bridgingConfig, pamManager);
+  sm->hasNotificationActiveIs(true);
+  return sm;
+}
+
+DefaultVlanSm::~DefaultVlanSm() {
+  moxTeardown([this](auto del) { del(switchIntfSm_, 132); });
+}
+
+void DefaultVlanSm::hasNotificationActiveIs(bool on) {
+  if (on == hasFlag(notificationActiveBit)) return;
+  Object::hasNotificationActiveIs(on);
+  bridgingConfig_.hasNotificationActiveIs(on);
+  pamManager_.hasNotificationActiveIs(on);
+  for (SwitchIntfSmMap::Iterator it(switchIntfSm_); it.entry; it.advance()) {
+    it.entry->hasNotificationActiveIs(on);
+  }
+}
+
+void DefaultVlanSm::moxDoZombieReactors(bool on) {
+  if (on == moxMarkedForDeletion()) return;
+  bridgingConfig_.moxDoZombieReactors(on);
+  pamManager_.moxDoZombieReactors(on);
+  moxMarkedForDeletionIs(on);
+}
+
+Mox::Ptr<Bridging::Config const> DefaultVlanSm::bridgingConfig() const {
+  return bridgingConfig_.ptr();
+}
+void DefaultVlanSm::bridgingConfigIs(Mox::Ptr<Bridging::Config const> const& config) {
+  bridgingConfig_.is(*this, config.ptr());
+}
+Mox::Ptr<Bridging::Config const> DefaultVlanSm::bridgingConfigDel() {
+  return bridgingConfig_.del();
+}
+
+Kivu::PortVlanPamManager* DefaultVlanSm::pamManager() const {
+  return pamManager_.ptr();
+}
+void DefaultVlanSm::pamManagerIs(Kivu::PortVlanPamManager* manager) {
+  pamManager_.is(*this, manager);
+}
+Kivu::PortVlanPamManager* DefaultVlanSm::pamManagerDel() {
+  return pamManager_.del().ptr();
+}
+
+Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSm(Kivu::IntfId intf) const {
+  return moxChild(switchIntfSm_, intf);
+}
+
+Mox::ValidPtr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmIs(
+    Mox::Ptr<SwitchIntfConfig const> const& config) {
+  if (!config) {
+    Mox::throwRangeException(
+        "null switchIntfConfig parameter to mutator for "
+        "Bridging::IgmpSnooping::DefaultVlanSm::switchIntfSm not allowed\"");
+  }
+  return moxChildIs(
+      switchIntfSm_, config->intf(), 132, [&] { return newSwitchIntfSm(config); },
+      [&](SwitchIntfSm& old) {
+        Mox::needSameArgument(old, "switchIntfConfig", config, old.switchIntfConfig());
+      });
+}
+
+Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::newSwitchIntfSm(
+    Mox::Ptr<SwitchIntfConfig const> const& config) {
+  return moxNewChild(switchIntfSm_, SwitchIntfSm::SwitchIntfSmIs(config, this), 132);
+}
+
+Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmDel(Kivu::IntfId intf) {
+  return moxChildDel(switchIntfSm_, intf, 132);
+}
+Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmDel(
+    SwitchIntfSmMap::Iterator& it) {
+  return moxChildDel(switchIntfSm_, it, 132);
+}
+void DefaultVlanSm::switchIntfSmDelAll() {
+  moxChildDelAll(switchIntfSm_, [this](auto& it) { switchIntfSmDel(it); });
+}
+
+void DefaultVlanSm::handleIntf() {
+  MOX_TRACE(defaultTrace(), 8, "void Bridging::IgmpSnooping::DefaultVlanSm::handleIntf()");
+  Mox::Ptr<Kivu::PortVlanPamManager> const manager = pamManager();
+  if (!manager) return;
+  using Map = Kivu::PortVlanPamManager::MultiplexerMap;
+  for (Map::IteratorConst it(manager->multiplexerMap()); it.entry; it.advance()) {
+    handleIntf(it.entry->intf());
+  }
+}
+
+void DefaultVlanSm::handleIntf(Kivu::IntfId intf) {
+  MOX_TRACE(defaultTrace(), 8,
+            "void Bridging::IgmpSnooping::DefaultVlanSm::handleIntf(Kivu::IntfId)" << intf);
+  Mox::Ptr<Kivu::PortVlanPamManager> const manager = pamManager();
+  auto const config = bridgingConfig();
+  if (!manager || !config) return;
+  if (!manager->multiplexer(intf)) {
+    switchIntfSmDel(intf);
+    return;
+  }
+  Mox::Ptr<SwitchIntfConfig const> const intfConfig = config->switchIntfConfig(intf);
+  if (!intfConfig) return;
+  // A configuration that was removed and made anew is another object.
+  if (auto const child = switchIntfSm(intf)) return child->switchIntfConfigIs(intfConfig);
+  switchIntfSmIs(intfConfig);
+}
+
+DefaultVlanSm::SwitchIntfSm::SwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig,
+                                          DefaultVlanSm* parent)
+    : parent_(parent) {
+  switchIntfConfigIs(switchIntfConfig);
+}
+
+Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::SwitchIntfSm::SwitchIntfSmIs(
+    Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig, DefaultVlanSm* parent) {
+  auto sm = Mox::make<SwitchIntfSm>(switchIntfConfig, parent);
+  sm->hasNotificationActiveIs(true);
+  return sm;
+}
+
+DefaultVlanSm::SwitchIntfSm::~SwitchIntfSm() = default;
+
+void DefaultVlanSm::SwitchIntfSm::hasNotificationActiveIs(bool on) {
+  if (on == hasFlag(notificationActiveBit)) return;
+  Object::hasNotificationActiveIs(on);
+  switchIntfConfig_.hasNotificationActiveIs(on);
+}
+
+void DefaultVlanSm::SwitchIntfSm::moxDoZombieReactors(bool on) {
+  if (on == moxMarkedForDeletion()) return;
+  switchIntfConfig_.moxDoZombieReactors(on);
+  moxMarkedForDeletionIs(on);
+}
+
+Mox::Ptr<SwitchIntfConfig const> DefaultVlanSm::SwitchIntfSm::switchIntfConfig() const {
+  return switchIntfConfig_.ptr();
+}
+void DefaultVlanSm::SwitchIntfSm::switchIntfConfigIs(
+    Mox::Ptr<SwitchIntfConfig const> const& config) {
+  if (config == switchIntfConfig_.ptr()) return;
+  switchIntfConfig_.is(*this, config.ptr());
+  if (config) handleNativeVlan();
+}
+Mox::Ptr<SwitchIntfConfig const> DefaultVlanSm::SwitchIntfSm::switchIntfConfigDel() {
+  return switchIntfConfig_.del();
+}
+
+Kivu::IntfId DefaultVlanSm::SwitchIntfSm::intf() const {
+  auto const config = switchIntfConfig();
+  return config ? config->intf() : Kivu::IntfId();
+}
+
+void DefaultVlanSm::SwitchIntfSm::handleNativeVlan() {
+  MOX_TRACE(
+      defaultTrace(), 8,
+      "void Bridging::IgmpSnooping::DefaultVlanSm::SwitchIntfSm::handleNativeVlan()" << intf());
+  Mox::Ptr<DefaultVlanSm> const parent = parent_.ptr();
+  Mox::Ptr<Kivu::PortVlanPamManager> const manager = parent ? parent->pamManager() : nullptr;
+  auto const config = switchIntfConfig();
+  if (!manager || !config) return;
+  if (auto const port = manager->multiplexer(config->intf())) {
+    port->defaultVlanIs(config->nativeVlan());
+  }
+}
+
+}  // namespace Bridging::IgmpSnooping
