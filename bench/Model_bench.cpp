@@ -27,7 +27,9 @@ using PlainMap = std::unordered_map<K, V, Hash>;
 constexpr double noTarget = std::numeric_limits<double>::infinity();
 
 /** In use on the heap, with what the allocator adds. */
-size_t heapBytes() { return mallinfo2().uordblks; }
+size_t heapBytes() {
+  return mallinfo2().uordblks;
+}
 
 /** Builds, uses and deletes a tree in each round. */
 template <class Tree>
@@ -47,7 +49,8 @@ void compareTrees(std::string const& name, double target, size_t parts) {
   report("peer", static_cast<Peer*>(nullptr));
 }
 
-// Who has joined which group. Each membership has a group, an interface, a reporter and three sources.
+// Who has joined which group. Each membership has a group, an interface, a reporter and three
+// sources.
 
 constexpr size_t membershipCount = 100'000;
 
@@ -227,10 +230,11 @@ void countPeer(benchmark::State& state) {
 }
 
 void setOurs(benchmark::State& state) {
-  auto const vlan = vlanConfigFactory(10);
+  auto const owner = vlanConfigFactory(10);
+  VlanConfig& vlan = *owner;
   uint16_t value = 0;
   for (auto _ : state) {
-    vlan->maxGroupsIs(++value);
+    vlan.maxGroupsIs(++value);
     benchmark::ClobberMemory();
   }
 }
@@ -239,12 +243,13 @@ void setPeer(benchmark::State& state) {
   struct Vlan {
     uint16_t maxGroups = 0;
   };
-  auto const vlan = std::make_unique<Vlan>();
-  benchmark::DoNotOptimize(vlan.get());
+  auto const owner = std::make_unique<Vlan>();
+  Vlan& vlan = *owner;
+  benchmark::DoNotOptimize(vlan);
   uint16_t value = 0;
   for (auto _ : state) {
     ++value;
-    if (vlan->maxGroups != value) vlan->maxGroups = value;
+    if (vlan.maxGroups != value) vlan.maxGroups = value;
     benchmark::ClobberMemory();
   }
 }

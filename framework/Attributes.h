@@ -73,15 +73,21 @@ struct PendingKey {
   uint8_t count = 0;
 };
 
+/** A base, because as such a small value fills the gap behind a 64-bit object's reference word.
+ * There are many entries, and their size decides how fast they come and go. */
+template <class V>
+struct EntryValue {
+  V value;
+};
+
 /** The entry of a value collection. */
 template <class K, class V>
-class ValueEntry : public PtrInterface, public HashMapLink {
+class ValueEntry : public PtrInterface, public EntryValue<V>, public HashMapLink {
  public:
-  ValueEntry(K const& k, V const& v) : key(k), value(v) {}
+  ValueEntry(K const& k, V const& v) : EntryValue<V>{v}, key(k) {}
   K const& fwkKey() const { return key; }
 
   K const key;
-  V value;
 };
 
 /** The entry of an ordered value collection. */

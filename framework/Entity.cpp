@@ -24,14 +24,10 @@ String8 Entity::fullName() const {
 String8 Entity::attributeString(AttributeId id) const {
   if (char const* const own = fwkType()->attributeName(id)) return own;
   switch (id) {
-    case nameId:
-      return "name";
-    case parentId:
-      return "parent";
-    case versionId:
-      return "version";
-    default:
-      return {};
+    case nameId: return "name";
+    case parentId: return "parent";
+    case versionId: return "version";
+    default: return {};
   }
 }
 

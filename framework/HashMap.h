@@ -157,6 +157,11 @@ class HashMapGeneric {
   /** How many buckets ahead of a walk the first entry is fetched into the cache. */
   static constexpr int32_t fetchAhead = 16;
   static constexpr uint8_t maxLogSize = 30;
+  /** So many entries stand in one bucket, which needs no memory of its own. Most maps never have
+   *  more. The next one brings `1 << firstLogSize` buckets, and from there on their number doubles.
+   */
+  static constexpr uint32_t chainCount = 4;
+  static constexpr uint8_t firstLogSize = 4;
 
   uint32_t bucketCount() const { return 1u << logSize_; }
   HashMapLink& link(PtrInterface const* entry) const {
@@ -168,7 +173,7 @@ class HashMapGeneric {
   void unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry);
   void relink(PtrInterface* previous, uint32_t bucket, PtrInterface* next);
   void logSizeIs(uint8_t logSize);
-  void split(PtrInterface* chain, PtrInterface** buckets);
+  void split(PtrInterface* chain);
   void join(PtrInterface* chain, PtrInterface*& bucket);
 
   HashMapVTableGeneric const* keyOps_;
@@ -194,7 +199,9 @@ class HashMap : public HashMapGeneric {
     for (PtrInterface* p = bucketHead(hash); p;) {
       auto* const entry = static_cast<Entry*>(p);
       HashMapLink const& link = *entry;
-      if (link.hash_ == hash && KeyTraits<K>::equal(key, entry->fwkKey())) return entry;
+      // The hash tells most texts apart without a look at them. Plain numbers need no such help.
+      bool const mayMatch = std::is_trivially_copyable_v<K> || link.hash_ == hash;
+      if (mayMatch && KeyTraits<K>::equal(key, entry->fwkKey())) return entry;
       if (link.hash_ > hash) break;
       p = link.next_;
     }

@@ -137,11 +137,11 @@ void ListRaw::forget(L const* first) {
 
 /** A copy of a listener list, through which a change is announced while handlers register,
  * unregister and destroy listeners. */
-class Snapshot {
+class SnapshotIterator {
  public:
   using Entry = PtrInterface::NotifieeConst*;
 
-  explicit Snapshot(ListRaw const& list)
+  explicit SnapshotIterator(ListRaw const& list)
       : outside_(list.count > room ? new Entry[list.count] : nullptr),
         begin_(outside_ ? outside_.get() : inside_.data()),
         end_(begin_) {
@@ -154,10 +154,10 @@ class Snapshot {
     }
     end_ = end;
   }
-  Snapshot(Snapshot const&) = delete;
-  Snapshot& operator=(Snapshot const&) = delete;
+  SnapshotIterator(SnapshotIterator const&) = delete;
+  SnapshotIterator& operator=(SnapshotIterator const&) = delete;
   /** Releases what an exception has left. */
-  ~Snapshot() {
+  ~SnapshotIterator() {
     for (Entry const entry : *this) {
       if (entry) entry->referencesDec();
     }
@@ -177,8 +177,8 @@ class Snapshot {
 
 void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const {
   Ptr<PtrInterface const> const hold(&notifier);
-  Snapshot const snapshot(*this);
-  for (Snapshot::Entry& listener : snapshot) {
+  SnapshotIterator const snapshot(*this);
+  for (SnapshotIterator::Entry& listener : snapshot) {
     // An earlier handler may have dropped it, so that nobody else holds it any more.
     if (listener->references() > 1) {
       try {

@@ -99,7 +99,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
 
  private:
   friend ListRaw;
-  friend class Snapshot;
+  friend class SnapshotIterator;
   static constexpr uint32_t wasRegisteredBit = 1 << 19;
 
   /** A weak listener without a list would never learn of its notifier's death. */
@@ -148,7 +148,7 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   void leave(L const& listener);
 
  private:
-  friend class Snapshot;
+  friend class SnapshotIterator;
 
   void dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const;
   void enterAtHead(L const& listener);

@@ -21,54 +21,30 @@ constexpr uint32_t loggedBit = 0x1000000;
 /** The flag words of each kind, for an attribute that is notified and not logged. */
 constexpr KindFlags kindFlags(AttrKind kind) {
   switch (kind) {
-    case AttrKind::value:
-      return {{0x220143, 0x400}, 2};
-    case AttrKind::computed:
-      return {{0x20141, 0x1000400}, 2};
-    case AttrKind::silent:
-      return {{0x220101, 0x400}, 2};
-    case AttrKind::reference:
-      return {{0x8220143, 0x400}, 2};
-    case AttrKind::valueMap:
-      return {{0x1a20143, 0x400}, 2};
-    case AttrKind::referenceMap:
-      return {{0x9a20143, 0x400}, 2};
-    case AttrKind::childMap:
-      return {{0x9a20143, 0x10000400}, 0x22};
-    case AttrKind::child:
-      return {{0x8220143, 0x10000400}, 2};
-    case AttrKind::argument:
-      return {{0x220109, 0x40000400}, 2};
-    case AttrKind::referenceArgument:
-      return {{0x8220109, 0x40000400}, 2};
-    case AttrKind::followedReference:
-      return {{0x8220109, 0x400}, 2};
-    case AttrKind::pointerArgument:
-      return {{0x18220109, 0x40000400}, 2};
-    case AttrKind::followedPointer:
-      return {{0x18220109, 0x400}, 2};
-    case AttrKind::owner:
-      return {{0x1820010d, 0x400}, 2};
-    case AttrKind::derivedKey:
-      return {{0x220001, 0x40000400}, 0};
-    case AttrKind::constant:
-      return {{0x220001, 0x40000410}, 0};
-    case AttrKind::readOnly:
-      return {{0x220001, 0x400}, 0};
-    case AttrKind::alias:
-      return {{0x220007, 0x400}, 0};
-    case AttrKind::textArgument:
-      return {{0x20009, 0x40000400}, 0};
-    case AttrKind::part:
-      return {{0x220107, 0x400}, 2};
-    case AttrKind::activity:
-      return {{0x8000001, 0x400}, 0};
-    case AttrKind::function:
-      return {{0x20001, 0x400}, 8};
-    case AttrKind::frameworkFunction:
-      return {{0x1, 0x400}, 8};
-    case AttrKind::nestedType:
-      break;
+    case AttrKind::value: return {{0x220143, 0x400}, 2};
+    case AttrKind::computed: return {{0x20141, 0x1000400}, 2};
+    case AttrKind::silent: return {{0x220101, 0x400}, 2};
+    case AttrKind::reference: return {{0x8220143, 0x400}, 2};
+    case AttrKind::valueMap: return {{0x1a20143, 0x400}, 2};
+    case AttrKind::referenceMap: return {{0x9a20143, 0x400}, 2};
+    case AttrKind::childMap: return {{0x9a20143, 0x10000400}, 0x22};
+    case AttrKind::child: return {{0x8220143, 0x10000400}, 2};
+    case AttrKind::argument: return {{0x220109, 0x40000400}, 2};
+    case AttrKind::referenceArgument: return {{0x8220109, 0x40000400}, 2};
+    case AttrKind::followedReference: return {{0x8220109, 0x400}, 2};
+    case AttrKind::pointerArgument: return {{0x18220109, 0x40000400}, 2};
+    case AttrKind::followedPointer: return {{0x18220109, 0x400}, 2};
+    case AttrKind::owner: return {{0x1820010d, 0x400}, 2};
+    case AttrKind::derivedKey: return {{0x220001, 0x40000400}, 0};
+    case AttrKind::constant: return {{0x220001, 0x40000410}, 0};
+    case AttrKind::readOnly: return {{0x220001, 0x400}, 0};
+    case AttrKind::alias: return {{0x220007, 0x400}, 0};
+    case AttrKind::textArgument: return {{0x20009, 0x40000400}, 0};
+    case AttrKind::part: return {{0x220107, 0x400}, 2};
+    case AttrKind::activity: return {{0x8000001, 0x400}, 0};
+    case AttrKind::function: return {{0x20001, 0x400}, 8};
+    case AttrKind::frameworkFunction: return {{0x1, 0x400}, 8};
+    case AttrKind::nestedType: break;
   }
   return {};
 }

@@ -80,9 +80,8 @@ String8 valueText(TypeTable const& type, void const* value) {
   String8 fields;
   for (auto const& field : type.attributes) {
     if (!field.access.set) continue;
-    AnyValue const content(*field.valueType()->valueOps(), [&](void* result) {
-      field.access.get(value, nullptr, result);
-    });
+    AnyValue const content(*field.valueType()->valueOps(),
+                           [&](void* result) { field.access.get(value, nullptr, result); });
     if (fields.length()) fields = fields + ", ";
     fields = fields + "'" + field.name + "': " + content.text();
   }

@@ -127,7 +127,8 @@ struct TypeTable {
 
 /** The text form of a value of a value type: its fields by name. Without fields there is none. */
 String8 valueText(TypeTable const& type, void const* value);
-/** Reads that form into a value that holds the defaults. Fields may stand in any order, or be missing. */
+/** Reads that form into a value that holds the defaults. Fields may stand in any order, or be
+ * missing. */
 void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
                String8::IteratorConst const& end);
 

@@ -21,12 +21,18 @@ Ranges overlapping(Profile::RangesMap const& stored, Range const& range) {
   return found;
 }
 
-Kivu::IpAddr next(Kivu::IpAddr addr) { return Kivu::IpAddr(addr.number() + 1); }
-Kivu::IpAddr previous(Kivu::IpAddr addr) { return Kivu::IpAddr(addr.number() - 1); }
+Kivu::IpAddr next(Kivu::IpAddr addr) {
+  return Kivu::IpAddr(addr.number() + 1);
+}
+Kivu::IpAddr previous(Kivu::IpAddr addr) {
+  return Kivu::IpAddr(addr.number() - 1);
+}
 
 }  // namespace
 
-uint32_t Range::hash() const { return lowAddr_.hash() ^ highAddr_.hash(); }
+uint32_t Range::hash() const {
+  return lowAddr_.hash() ^ highAddr_.hash();
+}
 
 void Profile::addRange(Range const& range) {
   if (range.lowAddr() > range.highAddr()) return;

@@ -1,4 +1,5 @@
-// The hand-written parts of the status model: the timers of a context, and whole records of counters.
+// The hand-written parts of the status model: the timers of a context, and whole records of
+// counters.
 
 #include "IgmpSnoopingStatus.h"
 
@@ -20,7 +21,8 @@ uint32_t counterOf(Mox::PtrInterface const& record, Mox::AttrTable const& counte
   return value;
 }
 
-/** Sets each counter of a record to what `newValue` makes of it, in the order of their declaration. */
+/** Sets each counter of a record to what `newValue` makes of it, in the order of their declaration.
+ */
 template <class NewValue>
 void setCounters(Mox::PtrInterface& record, std::span<Mox::AttrTable const> counters,
                  NewValue newValue) {
@@ -36,7 +38,8 @@ void setCounters(Mox::PtrInterface& record, std::span<Mox::AttrTable const> coun
 
 void IgmpContextIntfCounter::doCopy(Mox::Ptr<IgmpContextIntfCounter> const& from) {
   Mox::ValidPtr<IgmpContextIntfCounter> const source(from);
-  setCounters(*this, moxTable.attributes, [&](auto const& counter) { return counterOf(*source, counter); });
+  setCounters(*this, moxTable.attributes,
+              [&](auto const& counter) { return counterOf(*source, counter); });
 }
 
 void IgmpContextIntfCounter::doSubtract(Mox::Ptr<IgmpContextIntfCounter> const& what) {

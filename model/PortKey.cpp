@@ -18,7 +18,9 @@ std::ostream& operator<<(std::ostream& out, PortKey const& value) {
   return out << value.stringvalue();
 }
 
-Mox::String8 valueToStrep(PortKey const& value) { return value.stringvalue(); }
+Mox::String8 valueToStrep(PortKey const& value) {
+  return value.stringvalue();
+}
 
 PortKey sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end,
                         PortKey*) {

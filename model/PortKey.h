@@ -1,5 +1,5 @@
-// The key of a port in a VLAN. Its text, "Vlan10Ethernet1", is what orders and hashes it; the two parts
-// decide whether two keys are the same.
+// The key of a port in a VLAN. Its text, "Vlan10Ethernet1", is what orders and hashes it; the two
+// parts decide whether two keys are the same.
 #pragma once
 
 #include "framework/TypeTable.h"
@@ -46,7 +46,8 @@ class PortKey {
 
 std::ostream& operator<<(std::ostream& out, PortKey const& value);
 Mox::String8 valueToStrep(PortKey const& value);
-/** Takes any four characters for the word in front of the number, and the rest for the interface. */
+/** Takes any four characters for the word in front of the number, and the rest for the interface.
+ */
 PortKey sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end,
                         PortKey*);
 
