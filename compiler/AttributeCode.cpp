@@ -313,7 +313,7 @@ class AttributeWords {
     }
     for (auto const& argument : child.arguments) {
       bool const isGiven = std::ranges::find(arguments, argument.name) != arguments.end();
-      construct.push_back(isGiven ? argument.name : "this");
+      construct.push_back(isGiven ? argument.name : ownerFor(child, argument));
     }
     words_["create"] = parameterList(child, a_.createArguments, from_);
     words_["arguments"] = join(arguments, ", ");
@@ -324,6 +324,13 @@ class AttributeWords {
     words_["check"] = "";
     for (auto const& name : check)
       words_["check"] += fill(checkArgument, {{"T", words_["T"]}, {"a", name}});
+  }
+
+  /** A child may outlive an owner that is being destroyed, but cannot count it any more. */
+  static std::string ownerFor(Type const& child, Reference const& argument) {
+    Attribute const* const attribute = child.attribute(argument.name);
+    bool const isCounted = attribute && attribute->kind == Kind::referenceArgument;
+    return isCounted ? "isBeingDisposed() ? nullptr : this" : "this";
   }
 
   std::string keyOf(Type const& child, std::vector<std::string> const& arguments) const {

@@ -148,6 +148,11 @@ class Checker {
         found->kind = argumentKind(*found);
       }
     }
+    for (auto const& constant : type.constants) {
+      if (&*std::ranges::find(type.constants, constant.name, &Constant::name) != &constant) {
+        error(type.place, "there are two constants '" + constant.name + "'");
+      }
+    }
     if (!type.key.name.empty() && type.key.name != "name") needAttribute(type, type.key);
     if (!type.comparedBy.name.empty()) needAttribute(type, type.comparedBy);
   }
@@ -237,6 +242,12 @@ class Checker {
       a.keyType.type = find("Mox::Name");
     } else if (Attribute const* const key = needAttribute(*a.type.type, a.elementKey)) {
       a.keyType.type = key->type.type;
+      // A hand-written class makes its children itself.
+      bool const isKnown = key->kind == Kind::derivedKey || !owner.classHeader.empty() ||
+                           std::ranges::count(a.createArguments, key->name, &Reference::name) != 0;
+      if (!isKnown) {
+        error(a.elementKey.place, a.type.name + " is not made from its '" + key->name + "'");
+      }
     }
   }
 

@@ -111,7 +111,7 @@ class ClassCode {
         {"keyText", isEntity() && !ownKey().empty() ? fill(keyText, {{"key", ownKey()}}) : ""},
         {"head", tableHead(module, type)},
         {"tableFields", tableFields()},
-        {"factory", lowerFirst(type.name) + "Factory"},
+        {"factory", factoryName()},
         {"arguments", argumentNames()},
     });
     words_["childNotify"] = words_["virtualNotifications"].empty() ? "" : fill(childNotify, words_);
@@ -141,6 +141,7 @@ class ClassCode {
 
  private:
   bool isEntity() const { return type_.kind == TypeKind::entity; }
+  std::string factoryName() const { return lowerFirst(type_.name) + "Factory"; }
   bool isKeyed() const { return !type_.key.name.empty(); }
 
   void add(AttributeCode const& code) {
@@ -236,10 +237,8 @@ class ClassCode {
     if (!type_.arguments.empty()) {
       add("arguments", argumentTable(parametersOf(type_, type_.arguments)));
     }
-    if (type_.isCreatedByName) {
-      add("newByName", "[](Mox::Name const& name) -> Mox::Ptr<Mox::Entity> { return Mox::make<" +
-                           localName(type_) + ">(name); }");
-    }
+    if (type_.hasFactory) add("create", "&Mox::createBy<" + factoryName() + ">");
+    if (type_.isCreatedByName) add("isCreatedByName", "true");
     if (!type_.attributes.empty()) add("attributes", "moxAttributes");
     return fields;
   }

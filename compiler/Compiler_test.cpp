@@ -22,9 +22,9 @@ class Compiler : public testing::Test {
   }
 
   /** What the compiler says. */
-  std::string compile(std::string const& module) {
-    std::string const command = "cd " + folder.string() + " && " + MOXC + " --path . --out . " +
-                                module + ".mox 2>&1; echo \"exit $?\"";
+  std::string compile(std::string const& module, std::string const& out = ".") {
+    std::string const command = "cd " + folder.string() + " && " + MOXC + " --path . --out " + out +
+                                " " + module + ".mox 2>&1; echo \"exit $?\"";
     std::string output;
     FILE* const pipe = popen(command.c_str(), "r");
     for (int c = std::fgetc(pipe); c != EOF; c = std::fgetc(pipe)) output += static_cast<char>(c);
@@ -63,6 +63,11 @@ entity Querier(missing) keyed by absent { interval: u32 }
 enum State { on }
 enum State { off }
 enum Mode { a, b = x }
+
+entity Port(name) { children lane[speed]: Lane }
+entity Lane(number) keyed by number { number: u32
+  speed: u32 }
+enum Twice { a, b, a }
 )");
   EXPECT_EQ(compile("Broken"), R"(Broken.mox:10:19: the text has no closing quote
 Broken.mox:20:19: unexpected character '#'
@@ -76,6 +81,7 @@ Broken.mox:23:16: Querier has no attribute 'missing'
 Broken.mox:23:34: Querier has no attribute 'absent'
 Broken.mox:25:1: there are two types 'Test::State'
 Broken.mox:26:1: there are two types 'Test::State'
+Broken.mox:32:1: there are two constants 'a'
 Broken.mox:7:3: there are two members 'vlan'
 Broken.mox:11:18: State has no value 'off'
 Broken.mox:12:17: u16 has no value '65536'
@@ -86,6 +92,7 @@ Broken.mox:17:18: Querier has no attribute 'addr'
 Broken.mox:18:9: 'interval' does not say what it is from
 Broken.mox:19:3: there are two members 'interval'
 Broken.mox:19:3: 'interval' has no type
+Broken.mox:29:35: Lane is not made from its 'speed'
 exit 1
 )");
   EXPECT_FALSE(exists(folder / "Broken.h"));
@@ -103,6 +110,11 @@ TEST_F(Compiler, SaysWhyAModuleCannotBeImported) {
             "./Renamed.mox:1:1: expected 'module Renamed'\n"
             "User.mox:2:8: 'Renamed' is broken, or imports this module\n"
             "User.mox:3:8: there is no module 'Nowhere'\nexit 1\n");
+}
+
+TEST_F(Compiler, SaysWhatItCannotWrite) {
+  write("Types", "module Types\n");
+  EXPECT_EQ(compile("Types", "missing"), "cannot write missing/Types.h\nexit 1\n");
 }
 
 // Otherwise a change of one module would compile everything again that includes another.

@@ -34,7 +34,10 @@ std::string contents(std::string const& path) {
 /** Leaves a file alone that would not change, so that nothing is compiled again. */
 void write(std::string const& path, std::string const& text) {
   if (std::ifstream(path).good() && contents(path) == text) return;
-  std::ofstream(path, std::ios::binary) << text;
+  std::ofstream file(path, std::ios::binary);
+  file << text;
+  file.close();
+  if (!file) throw std::runtime_error("cannot write " + path);
 }
 
 class Loader {
@@ -135,5 +138,10 @@ int run(std::vector<std::string> const& arguments) {
 }  // namespace compiler
 
 int main(int argc, char** argv) {
-  return compiler::run({argv + 1, argv + argc});
+  try {
+    return compiler::run({argv + 1, argv + argc});
+  } catch (std::exception const& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+  }
 }

@@ -127,6 +127,7 @@ class ReportForwarder : public Kivu::PortVlanPamManager {
                Mox::Ptr<Kivu::Pkt> const& frame) override {
     std::cout << "  " << frame->dataBytes() << " bytes from " << intf << " in VLAN " << vlan
               << '\n';
+    if (frame->dataBytes() < ethernetBytes + Kivu::IpHdr::minHeaderLen) return;
     auto const header = Mox::make<Kivu::IpHdr>(frame->data() + ethernetBytes);
     frame->offsetFrontIs(static_cast<uint16_t>(ethernetBytes + header->headerLen()));
     if (doIgmpV3MembershipReportFilterEdit(frame, filtered, header)) doTxPkt(vlan, router_, frame);

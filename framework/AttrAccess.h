@@ -120,6 +120,14 @@ class AttrAccessMaker {
                 }};
   }
 
+  template <class Result, class... Args>
+  static Ptr<PtrInterface> call(void const* const* arguments, Result (*factory)(Args...)) {
+    return [&]<size_t... i>(std::index_sequence<i...>) {
+      return Ptr<PtrInterface>(factory(take<Args>(arguments[i])...));
+    }
+    (std::index_sequence_for<Args...>());
+  }
+
  private:
   template <class X>
   static constexpr bool isObject = std::is_base_of_v<PtrInterface, X>;
@@ -166,17 +174,23 @@ class AttrAccessMaker {
 
   template <auto create, class X>
   static Ptr<PtrInterface> createBy(void* o, void const* const* arguments) {
-    return createWith<create>(object<X>(o), arguments, create);
+    return createWith(object<X>(o), arguments, create);
   }
-  template <auto create, class X, class Result, class Owner, class... Args>
+  template <class X, class Result, class Owner, class... Args>
   static Ptr<PtrInterface> createWith(X& x, void const* const* arguments,
-                                      Result (Owner::*)(Args...)) {
+                                      Result (Owner::*create)(Args...)) {
     return [&]<size_t... i>(std::index_sequence<i...>) {
       return Ptr<PtrInterface>((x.*create)(take<Args>(arguments[i])...));
     }
     (std::index_sequence_for<Args...>());
   }
 };
+
+/** Makes an object by its factory. */
+template <auto factory>
+Ptr<PtrInterface> createBy(void const* const* arguments) {
+  return AttrAccessMaker::call(arguments, factory);
+}
 
 /** Access to the attribute that a member holds; `create` is the operation that makes its children.
  */

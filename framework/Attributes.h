@@ -406,10 +406,13 @@ using SilentObject = Attributes<Silent<Object>>;
 /** A key as it stands in the path of an entity. */
 template <class K>
 String8 keyText(K const& key) {
-  return key.stringValue();
-}
-inline String8 keyText(Name const& key) {
-  return key;
+  if constexpr (std::is_convertible_v<K const&, String8>) {
+    return key;
+  } else if constexpr (std::is_class_v<K>) {
+    return key.stringValue();
+  } else {
+    return valueToStrep(key);
+  }
 }
 
 }  // namespace Mox

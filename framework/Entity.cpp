@@ -27,6 +27,7 @@ String8 Entity::attributeString(AttributeId id) const {
     case nameId: return "name";
     case parentId: return "parent";
     case versionId: return "version";
+    case hasAttrLogInterfaceId: return "moxHasAttrLogInterface";
     default: return {};
   }
 }

@@ -1,15 +1,12 @@
 #include "framework/HashMap.h"
 
-#include <algorithm>
 #include <new>
 
 namespace Mox {
 
 Ptr<PtrInterface> HashMapGeneric::newMemberG(Ptr<PtrInterface> const& entry) {
   // Growth comes first: without memory for it the chains get longer, and nothing fails.
-  if (count >= (logSize_ == 0 ? chainCount : bucketCount())) {
-    logSizeIs(std::max<uint8_t>(logSize_ + 1, firstLogSize));
-  }
+  if (count >= bucketCount()) logSizeIs(logSize_ + 1);
   uint32_t const hash = keyOps_->hash(entry.ptr());
   uint32_t const bucket = bucketOf(hash);
   PtrInterface* previous = nullptr;
@@ -47,7 +44,7 @@ bool HashMapGeneric::deleteMember(Ptr<PtrInterface> const& entry) {
   }
   if (!linked) return false;
   unlink(previous, bucket, linked);
-  if (count < bucketCount() / 8) logSizeIs(logSize_ == firstLogSize ? 0 : logSize_ - 1);
+  if (logSize_ > 0 && count < bucketCount() / 8) logSizeIs(logSize_ - 1);
   return true;
 }
 
@@ -147,25 +144,26 @@ void HashMapGeneric::logSizeIs(uint8_t logSize) {
   for (uint32_t i = 0; i < oldCount; ++i) {
     PtrInterface* const chain = std::exchange(old[i], nullptr);
     if (!chain) continue;
-    grows ? split(chain) : join(chain, buckets[bucketOf(link(chain).hash_)]);
+    grows ? split(chain, buckets + 2 * i) : join(chain, buckets[i / 2]);
   }
   if (old != &onlyBucket_) delete[] old;
 }
 
-/** Cuts a chain where the bucket changes. The buckets take over the holds of the chain. */
-void HashMapGeneric::split(PtrInterface* chain) {
-  uint32_t bucket = bucketOf(link(chain).hash_);
-  buckets_[bucket] = chain;
-  while (PtrInterface* const next = link(chain).next_) {
-    uint32_t const nextBucket = bucketOf(link(next).hash_);
-    if (nextBucket != bucket) {
-      bucket = nextBucket;
-      buckets_[bucket] = next;
-      next->referencesInc();
-      keyOps_->setNext(chain, nullptr);
-    }
-    chain = next;
+/** Cuts a chain where the bit of the hash that now counts changes. The buckets take over the holds
+ * of the chain. */
+void HashMapGeneric::split(PtrInterface* chain, PtrInterface** buckets) {
+  uint32_t const bit = 1u << (32 - logSize_);
+  PtrInterface* last = nullptr;
+  PtrInterface* next = chain;
+  while (next && !(link(next).hash_ & bit)) {
+    last = next;
+    next = link(next).next_;
   }
+  if (last) buckets[0] = chain;
+  buckets[1] = next;
+  if (!last || !next) return;
+  next->referencesInc();
+  keyOps_->setNext(last, nullptr);
 }
 
 /** Appends a chain to what is in the bucket. */

@@ -21,11 +21,12 @@ struct KeyTraits {
   static bool less(K const& a, K const& b) { return a < b; }
 };
 
-template <>
-struct KeyTraits<uint32_t> {
-  static uint32_t reversedHash(uint32_t key) { return bitReverse(key); }
-  static bool equal(uint32_t a, uint32_t b) { return a == b; }
-  static bool less(uint32_t a, uint32_t b) { return a < b; }
+template <class K>
+requires std::is_unsigned_v<K> || std::is_enum_v<K>
+struct KeyTraits<K> {
+  static uint32_t reversedHash(K key) { return bitReverse(static_cast<uint32_t>(key)); }
+  static bool equal(K a, K b) { return a == b; }
+  static bool less(K a, K b) { return a < b; }
 };
 
 /** A base of everything that can be an entry of a map. An entry has one link, and so stands in at
@@ -157,11 +158,6 @@ class HashMapGeneric {
   /** How many buckets ahead of a walk the first entry is fetched into the cache. */
   static constexpr int32_t fetchAhead = 16;
   static constexpr uint8_t maxLogSize = 30;
-  /** So many entries stand in one bucket, which needs no memory of its own. Most maps never have
-   *  more. The next one brings `1 << firstLogSize` buckets, and from there on their number doubles.
-   */
-  static constexpr uint32_t chainCount = 4;
-  static constexpr uint8_t firstLogSize = 4;
 
   uint32_t bucketCount() const { return 1u << logSize_; }
   HashMapLink& link(PtrInterface const* entry) const {
@@ -173,7 +169,7 @@ class HashMapGeneric {
   void unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry);
   void relink(PtrInterface* previous, uint32_t bucket, PtrInterface* next);
   void logSizeIs(uint8_t logSize);
-  void split(PtrInterface* chain);
+  void split(PtrInterface* chain, PtrInterface** buckets);
   void join(PtrInterface* chain, PtrInterface*& bucket);
 
   HashMapVTableGeneric const* keyOps_;

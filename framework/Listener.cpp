@@ -70,9 +70,10 @@ void PtrInterface::NotifieeConst::onNotificationException(AttributeId id) {
 
 void ListRaw::enter(L const& listener) {
   if (!listener.registered_) {
-    if (!listener.weak_) return;
-    listener.next_ = silentWeak_;
-    silentWeak_ = &listener;
+    // One that counts its notifier keeps it alive, unless that is being destroyed already.
+    if (!listener.weak_ && !listener.notifier_->isBeingDisposed()) return;
+    listener.next_ = silent_;
+    silent_ = &listener;
     return;
   }
   // Replication hears of a change before anybody who may react to it.
@@ -100,7 +101,7 @@ void ListRaw::enterAtTail(L const& listener) {
 }
 
 void ListRaw::leave(L const& listener) {
-  L const** link = listener.registered_ ? &head : &silentWeak_;
+  L const** link = listener.registered_ ? &head : &silent_;
   L const* previous = nullptr;
   while (*link && *link != &listener) {
     previous = *link;
@@ -117,8 +118,8 @@ void ListRaw::leave(L const& listener) {
 
 void ListRaw::deleteAll() {
   forget(head);
-  forget(silentWeak_);
-  head = tail = silentWeak_ = nullptr;
+  forget(silent_);
+  head = tail = silent_ = nullptr;
   count = 0;
   ++version;
 }

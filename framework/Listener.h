@@ -155,7 +155,7 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   void enterAtTail(L const& listener);
   static void forget(L const* first);
 
-  L const* silentWeak_ = nullptr;
+  L const* silent_ = nullptr;
 };
 
 class ListRaw::LrIterator : public BaseIteratorConst<L const, true> {

@@ -189,11 +189,13 @@ TEST_F(ListenerTest, LeavesItsNotifierWhenItDies) {
 }
 
 TEST_F(ListenerTest, MayAttachToANotifierThatIsDying) {
-  auto const late = make<Listener>(heard, "late");
-  late->isRegisteredNotifieeIs(true);
-  speaker->atDestruction = [&](Speaker& dying) { late->notifierIs(Ptr<Speaker>(&dying)); };
-  speaker = nullptr;
-  EXPECT_EQ(late->notifier(), nullptr);
+  for (bool const registered : {false, true}) {
+    auto const late = make<Listener>(heard, "late");
+    late->isRegisteredNotifieeIs(registered);
+    speaker->atDestruction = [&](Speaker& dying) { late->notifierIs(Ptr<Speaker>(&dying)); };
+    speaker = make<Speaker>();
+    EXPECT_EQ(late->notifier(), nullptr);
+  }
 }
 
 TEST_F(ListenerTest, MovesAwayFromANotifierThatItAloneHolds) {

@@ -19,7 +19,9 @@ class TableType : public MoxType {
     return attribute ? attribute->name : nullptr;
   }
   Ptr<Entity> newEntity(Name const& name, Dir*) const override {
-    return table_.newByName ? table_.newByName(name) : nullptr;
+    if (!table_.isCreatedByName) return nullptr;
+    void const* const argument = &name;
+    return ptrCast<Entity>(table_.create(&argument));
   }
 
  private:

@@ -109,8 +109,10 @@ struct TypeTable {
   bool isReplicated = false;
   bool isNotifying = false;
   ArgumentTables arguments{};
-  /** For types that are made from a name alone. */
-  Ptr<Entity> (*newByName)(Name const& name) = nullptr;
+  /** Makes an object from its arguments; see AttrAccess for their form. Null without a factory. */
+  Ptr<PtrInterface> (*create)(void const* const* arguments) = nullptr;
+  /** The descriptor makes one from a name alone. */
+  bool isCreatedByName = false;
   std::span<AttrTable> attributes{};
   std::span<EnumConstant const> constants{};
   ValueOps const* valueOps = nullptr;

@@ -212,6 +212,33 @@ TEST(Configuration, LeavesNoChildWithADeadParent) {
   for (auto const& vlan : listener->added) EXPECT_EQ(vlan->parent(), nullptr);
 }
 
+// A context counts its protocol, and so would keep one that is half destroyed.
+TEST(Configuration, LeavesNoContextWithADeadProtocol) {
+  struct Keeping : Recorder<IgmpProtocolConfig> {
+    using Recorder::Recorder;
+    void onIntfConfig(Kivu::IntfId) override { context = dying->contextConfigIs(10); }
+    IgmpProtocolConfig* dying = nullptr;
+    Ptr<IgmpContextConfig> context;
+  };
+  auto protocol = igmpProtocolConfigFactory("igmp");
+  protocol->intfConfigIs(port1);
+  auto const listener = make<Keeping>(protocol);
+  listener->dying = protocol.ptr();
+  listener->isWeakReferenceIs(true);
+  protocol = nullptr;
+  ASSERT_TRUE(listener->context);
+  EXPECT_EQ(listener->context->protocol(), nullptr);
+  EXPECT_EQ(listener->context->parent(), nullptr);
+}
+
+TEST(Configuration, IsMadeFromArgumentsWithoutItsType) {
+  VlanId const number(7);
+  void const* const arguments[] = {&number};
+  auto const vlan = Mox::ptrCast<VlanConfig>(VlanConfig::moxTable.create(arguments));
+  ASSERT_TRUE(vlan);
+  EXPECT_EQ(vlan->vlanId(), number);
+}
+
 // An exception that leaves a destructor ends the process.
 TEST(Configuration, DiesInSpiteOfItsListeners) {
   struct Failing : Recorder<Config> {

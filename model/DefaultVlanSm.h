@@ -97,7 +97,8 @@ class DefaultVlanSm::SwitchIntfSm : public Mox::SilentObject, public Mox::HashMa
 
   /** That of the configuration. */
   Kivu::IntfId intf() const;
-  Kivu::IntfId fwkKey() const { return intf(); }
+  /** The interface for which it was made, whatever it follows now. */
+  Kivu::IntfId fwkKey() const { return key_; }
 
   void handleNativeVlan();
 
@@ -105,6 +106,7 @@ class DefaultVlanSm::SwitchIntfSm : public Mox::SilentObject, public Mox::HashMa
   class MoxSwitchIntfConfig;
   static Mox::AttrTable moxAttributes[];
 
+  Kivu::IntfId const key_;
   Mox::Followed<SwitchIntfConfig const, MoxSwitchIntfConfig> switchIntfConfig_;
   Mox::WeakPtr<DefaultVlanSm> const parent_;
 };

@@ -138,6 +138,7 @@ Mox::Ptr<DefaultVlanSm> DefaultVlanSm::DefaultVlanSmIs(
 }
 
 DefaultVlanSm::~DefaultVlanSm() {
+  moxDoZombieReactors(true);
   moxTeardown([this](auto del) { del(switchIntfSm_, 132); });
 }
 
@@ -213,6 +214,7 @@ void DefaultVlanSm::switchIntfSmDelAll() {
 }
 
 void DefaultVlanSm::handleIntf() {
+  Mox::Ptr<DefaultVlanSm> const hold(this);
   MOX_TRACE(defaultTrace(), 8, "void Bridging::IgmpSnooping::DefaultVlanSm::handleIntf()");
   Mox::Ptr<Kivu::PortVlanPamManager> const manager = pamManager();
   if (!manager) return;
@@ -223,25 +225,32 @@ void DefaultVlanSm::handleIntf() {
 }
 
 void DefaultVlanSm::handleIntf(Kivu::IntfId intf) {
+  Mox::Ptr<DefaultVlanSm> const hold(this);
   MOX_TRACE(defaultTrace(), 8,
             "void Bridging::IgmpSnooping::DefaultVlanSm::handleIntf(Kivu::IntfId)" << intf);
   Mox::Ptr<Kivu::PortVlanPamManager> const manager = pamManager();
   auto const config = bridgingConfig();
   if (!manager || !config) return;
-  if (!manager->multiplexer(intf)) {
+  auto const port = manager->multiplexer(intf);
+  if (!port) {
     switchIntfSmDel(intf);
     return;
   }
   Mox::Ptr<SwitchIntfConfig const> const intfConfig = config->switchIntfConfig(intf);
   if (!intfConfig) return;
-  // A configuration that was removed and made anew is another object.
-  if (auto const child = switchIntfSm(intf)) return child->switchIntfConfigIs(intfConfig);
-  switchIntfSmIs(intfConfig);
+  auto const child = switchIntfSm(intf);
+  if (!child) {
+    switchIntfSmIs(intfConfig);
+    return;
+  }
+  // Configuration and port may be new ones.
+  child->switchIntfConfigIs(intfConfig);
+  if (port->defaultVlan() != intfConfig->nativeVlan()) child->handleNativeVlan();
 }
 
 DefaultVlanSm::SwitchIntfSm::SwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig,
                                           DefaultVlanSm* parent)
-    : parent_(parent) {
+    : key_(switchIntfConfig ? switchIntfConfig->intf() : Kivu::IntfId()), parent_(parent) {
   switchIntfConfigIs(switchIntfConfig);
 }
 
@@ -273,7 +282,7 @@ void DefaultVlanSm::SwitchIntfSm::switchIntfConfigIs(
     Mox::Ptr<SwitchIntfConfig const> const& config) {
   if (config == switchIntfConfig_.ptr()) return;
   switchIntfConfig_.is(*this, config.ptr());
-  if (config) handleNativeVlan();
+  if (config && !moxMarkedForDeletion()) handleNativeVlan();
 }
 Mox::Ptr<SwitchIntfConfig const> DefaultVlanSm::SwitchIntfSm::switchIntfConfigDel() {
   return switchIntfConfig_.del();

@@ -263,6 +263,41 @@ TEST_F(DefaultVlan, IsFollowedWhereAPortHasBothSides) {
   EXPECT_EQ(defaultVlan(a), 5);
 }
 
+// Otherwise its frames without a tag are lost from then on.
+TEST_F(DefaultVlan, IsGivenToAPortThatReplacesAnother) {
+  sm->hasNotificationActiveIs(false);
+  host->multiplexerDel(a);
+  portIs(a);
+  sm->hasNotificationActiveIs(true);
+  EXPECT_EQ(defaultVlan(a), 0);
+  sm->handleIntf();
+  EXPECT_EQ(defaultVlan(a), 10);
+
+  auto const other = Mox::make<Host>();
+  auto const port = other->multiplexerIs(a, other.ptr());
+  sm->pamManagerIs(other.ptr());
+  sm->handleIntf(a);
+  EXPECT_EQ(port->defaultVlan(), 10);
+}
+
+TEST_F(DefaultVlan, MayEndWhatSetsIt) {
+  struct Port : PortVlanMultiplexer {
+    using PortVlanMultiplexer::PortVlanMultiplexer;
+    void defaultVlanIs(uint16_t vlan) override {
+      PortVlanMultiplexer::defaultVlanIs(vlan);
+      if (vlan == 20) *sm = nullptr;
+    }
+    Mox::Ptr<DefaultVlanSm>* sm = nullptr;
+  };
+  host->multiplexerDel(a);
+  auto const port = Mox::make<Port>(a, host.ptr());
+  port->sm = &sm;
+  host->multiplexerMap().newMember(port);
+  config->switchIntfConfig(a)->nativeVlanIs(20);
+  sm->handleIntf();
+  EXPECT_EQ(sm, nullptr);
+}
+
 TEST_F(DefaultVlan, IsFollowedWhileThatIsSwitchedOn) {
   auto const change = [&](uint16_t vlan) {
     config->switchIntfConfig(a)->nativeVlanIs(vlan);
@@ -294,8 +329,8 @@ TEST_F(DefaultVlan, LosesWhatItFollows) {
     sm->switchIntfSm(a)->handleNativeVlan();
   }
   sm->pamManagerIs(host.ptr());
-  portIs(a);
   EXPECT_EQ(sm->bridgingConfigDel(), config);
+  portIs(a);
   sm->handleIntf(a);
   EXPECT_EQ(defaultVlan(a), 0);
   EXPECT_EQ(DefaultVlanSm::DefaultVlanSmIs(nullptr, nullptr)->bridgingConfig(), nullptr);

@@ -86,5 +86,25 @@ TEST(MemoryPam, AlsoDeliversWhatCameBeforeAnybodyListened) {
   EXPECT_EQ(taker->pam->takeSent(), nullptr);
 }
 
+TEST(MemoryPam, MayBeDroppedByTheHandlerOfAFrame) {
+  struct Dropper : Pam::NotifieeConst {
+    void onRxReady() override {
+      ++heard;
+      notifierIs(nullptr);
+    }
+    int heard = 0;
+  };
+  auto const dropper = Mox::make<Dropper>();
+  {
+    auto const pam = Mox::make<MemoryPam>();
+    pam->receive(frame("a"));
+    dropper->notifierIs(pam);
+  }
+  dropper->isRegisteredNotifieeIs(true);
+  auto* const pam = static_cast<MemoryPam*>(const_cast<Mox::PtrInterface*>(dropper->rawNotifier()));
+  pam->receive(frame("b"));
+  EXPECT_EQ(dropper->heard, 1);
+}
+
 }  // namespace
 }  // namespace Kivu

@@ -22,7 +22,7 @@ class VlanPktMultiplexer : public Mox::SilentObject {
   VlanPktMultiplexer(Mox::Ptr<Mox::ActivityConfig> const& activity, IntfId intf);
   ~VlanPktMultiplexer() override;
 
-  /** While this is off, no frame is received. */
+  /** Off, it hears no more of frames that wait. */
   void hasNotificationActiveIs(bool on) override;
   Mox::MoxType* fwkType() const override { return _fwkType(); }
 

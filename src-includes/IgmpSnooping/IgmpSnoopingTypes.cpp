@@ -1,7 +1,7 @@
 #include "src-includes/IgmpSnooping/IgmpSnoopingTypes.h"
 
 #include <cstring>
-#include <optional>
+#include <utility>
 
 namespace Bridging::IgmpSnooping {
 namespace {
@@ -64,38 +64,18 @@ class GapCloser {
 
 /** The header is as the sender wrote it. It may claim to be longer than the room before the
  * message, or the message to be longer than the frame; padding behind the message is in order. */
-bool isCredible(Kivu::IpHdr const& header, Kivu::Pkt const& pkt, char const* message,
-                uint32_t messageBytes) {
+bool isCredible(Kivu::IpHdr const& header, char const* message, uint32_t messageBytes) {
   uint32_t const payload = header.payloadLen();
   if (payload < sizeof(Report) || payload > messageBytes) return false;
-  uintptr_t const distance =
-      reinterpret_cast<uintptr_t>(header.bytes()) - reinterpret_cast<uintptr_t>(pkt.data());
-  bool const isInFrame = distance < pkt.dataBytes();
-  return !isInFrame || header.bytes() + header.headerLen() <= message;
+  return reinterpret_cast<uintptr_t>(message) - reinterpret_cast<uintptr_t>(header.bytes()) >=
+         header.headerLen();
 }
 
-/** Removes the flagged groups from `count` records, and tells how many stay. Nothing if a record
- * does not end before `end`. */
-std::optional<uint16_t> removeFlagged(Ombu::Igmp::GroupList const& groupList, char* next, char* end,
-                                      uint16_t count, GapCloser& gaps) {
-  uint16_t kept = 0;
-  for (; count > 0; --count) {
-    char* const begin = next;
-    if (end - begin < ptrdiff_t{sizeof(GroupRecord)}) return std::nullopt;
-    auto const& record = *reinterpret_cast<GroupRecord const*>(begin);
-    if (end - begin < record.length()) return std::nullopt;
-    next += record.length();
-    Kivu::IpAddr const group(record.group.value());
-    if (!groupList.group(group)) {
-      ++kept;
-      continue;
-    }
-    MOX_TRACE(
-        defaultTrace(), 6,
-        "Removing group " << group << " from v3 report due to Igmp Filter or Max Group limit");
-    gaps.remove(begin, next);
-  }
-  return kept;
+/** Null if the record does not end before `end`. */
+GroupRecord const* recordAt(char const* begin, char const* end) {
+  if (end - begin < ptrdiff_t{sizeof(GroupRecord)}) return nullptr;
+  auto const* const record = reinterpret_cast<GroupRecord const*>(begin);
+  return end - begin < record->length() ? nullptr : record;
 }
 
 void shorten(Kivu::IpHdr& header, uint32_t removed) {
@@ -115,23 +95,35 @@ bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
   if (messageBytes <= 4) return false;
   auto& report = *reinterpret_cast<Report*>(message);
   bool const hasRecords = messageBytes > sizeof(Report);
-  if (hasRecords && !isCredible(*ipHdr, *pkt, message, messageBytes)) return false;
+  if (hasRecords && !isCredible(*ipHdr, message, messageBytes)) return false;
   // Wrong until the edit is complete, so that nobody accepts a report that is sent all the same.
   report.checksum = 0;
   if (!hasRecords) return false;
 
   uint32_t const reportBytes = ipHdr->payloadLen();
-  char* const records = message + sizeof(Report);
-  GapCloser gaps(records);
-  auto const kept =
-      removeFlagged(*groupList, records, message + reportBytes, report.recordCount.value(), gaps);
-  if (!kept) return false;
+  char* next = message + sizeof(Report);
+  GapCloser gaps(next);
+  uint16_t kept = 0;
+  for (uint16_t count = report.recordCount.value(); count > 0; --count) {
+    auto const* const record = recordAt(next, message + reportBytes);
+    if (!record) return false;
+    Kivu::IpAddr const group(record->group.value());
+    char* const begin = std::exchange(next, next + record->length());
+    if (!groupList->group(group)) {
+      ++kept;
+      continue;
+    }
+    MOX_TRACE(
+        defaultTrace(), 6,
+        "Removing group " << group << " from v3 report due to Igmp Filter or Max Group limit");
+    gaps.remove(begin, next);
+  }
   uint32_t const removed = gaps.finish(pkt->data() + pkt->dataBytes());
   pkt->delSharedTailData(removed);
-  if (*kept == 0) return false;
+  if (kept == 0) return false;
 
-  report.recordCount = *kept;
-  MOX_TRACE(packetTrace, 8, "New packet has " << *kept << " groups");
+  report.recordCount = kept;
+  MOX_TRACE(packetTrace, 8, "New packet has " << kept << " groups");
   report.checksum = Kivu::ipChecksumCalc(message, static_cast<uint16_t>(reportBytes - removed), 0);
   shorten(*ipHdr, removed);
   return true;

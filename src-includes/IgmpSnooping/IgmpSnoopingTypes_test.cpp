@@ -148,6 +148,12 @@ TEST_F(ReportFilter, LeavesAFrameAloneWhoseHeaderIsWrong) {
         pkt, filtered, Mox::make<Kivu::IpHdr>(pkt->data() + ethernetBytes)));
     EXPECT_EQ(frame(), before);
   }
+  // The host may have taken the header off.
+  ASSERT_TRUE(edit(whole));
+  auto const header = Mox::make<Kivu::IpHdr>(pkt->data() + ethernetBytes);
+  pkt->data()[ethernetBytes] = '\x4f';
+  pkt->delFrontData(reportOffset);
+  EXPECT_FALSE(doIgmpV3MembershipReportFilterEdit(pkt, filtered, header));
 }
 
 }  // namespace
