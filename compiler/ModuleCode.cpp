@@ -156,7 +156,7 @@ std::string sourceOf(Module const& module) {
     std::string code, tables;
     for (auto const& type : block.types) {
       if (!type->externalHeader.empty()) {
-        if (type->kind == TypeKind::value) external += "    " + cppDescriptor(*type, "") + ",\n";
+        external += "    " + cppDescriptor(*type, "") + ",\n";
         continue;
       }
       TypeCode const typeCode = codeOf(module, *type);

@@ -49,7 +49,6 @@ bool HashMapGeneric::deleteMember(Ptr<PtrInterface> const& entry) {
 }
 
 void HashMapGeneric::emptyAllBuckets() {
-  if (count == 0) return;
   uint32_t bucket = 0;
   while (count != 0) {
     // The end of an entry may change the map, and with it the number of buckets.

@@ -122,6 +122,23 @@ Ptr<MoxAttr> MoxAttr::copyFor(MoxType& type) const {
   return copy;
 }
 
+void neverDispose(std::vector<MoxAttr::Argument> const& arguments) {
+  for (auto const& argument : arguments) {
+    argument.name.neverDispose();
+    argument.typeName.neverDispose();
+  }
+}
+
+void MoxAttr::neverDisposeOfParts() const {
+  name().neverDispose();
+  keyName_.neverDispose();
+  Mox::neverDispose(arguments_);
+  for (decltype(members_)::IteratorConst it(members_); it.entry; it.advance()) {
+    if (auto const attr = ptrCast<MoxAttr>(it.entry)) attr->neverDisposeOfParts();
+    it.entry->neverDispose();
+  }
+}
+
 MoxTypeAttr::MoxTypeAttr(MoxType& type) : MoxAttr(type.name()), type_(type) {}
 
 Ptr<MoxAttr> MoxTypeAttr::attrDel(Name const& name) {
@@ -132,7 +149,7 @@ Ptr<MoxAttr> MoxTypeAttr::attrDel(Name const& name) {
 
 MoxType::MoxType(Name name, MoxType* base)
     : Entity(std::move(name)), base_(base), node_(make<MoxTypeAttr>(*this)) {
-  flagIs(doNotDisposeBit, true);
+  neverDispose();
 }
 
 void MoxType::typeNodeIs(MoxType const* type, Name const& fullName) {
@@ -144,6 +161,21 @@ void MoxType::typeNodeIs(MoxType const* type, Name const& fullName) {
 MoxType const* MoxType::typeNode(Name const& fullName) {
   auto const node = typeNodes().find(fullName);
   return node == typeNodes().end() ? nullptr : node->second;
+}
+
+void MoxType::typeNodesAreComplete() {
+  for (auto const& [fullName, type] : typeNodes()) type->neverDisposeOfParts();
+}
+
+void MoxType::neverDisposeOfParts() const {
+  name().neverDispose();
+  fullName_.neverDispose();
+  Mox::neverDispose(constructorArgs_);
+  node_->neverDisposeOfParts();
+  node_->neverDispose();
+  for (AttributeQueue::IteratorConst it(attributeQ_); it.entry; it.advance()) {
+    it.entry->neverDispose();
+  }
 }
 
 void MoxType::typeFlagIs(MoxTypeFlag flag, bool on) {

@@ -71,6 +71,8 @@ class MoxAttr : public MoxConstraint {
   virtual void introspectionFlagsIs(MoxAttrIntrospectionFlags flags) {
     introspectionFlags_ = flags;
   }
+  /** Of its members and names too. */
+  void neverDisposeOfParts() const;
 
   AttributeId id() const { return id_; }
   MoxType const* valueType() const { return valueType_; }
@@ -123,6 +125,8 @@ class MoxType : public Entity {
   static void typeNodeIs(MoxType const* type, Name const& fullName);
   /** Null when nothing is registered under the name. */
   static MoxType const* typeNode(Name const& fullName);
+  /** The descriptors are complete, and any thread may read them: no part is freed from now on. */
+  static void typeNodesAreComplete();
 
   /** With the namespaces. Until the type is registered, its short name. */
   String8 fullName() const override { return fullName_.length() ? fullName_ : name(); }
@@ -174,6 +178,7 @@ class MoxType : public Entity {
 
  private:
   void typeFlagIs(MoxTypeFlag flag, bool on);
+  void neverDisposeOfParts() const;
 
   MoxType* base_;
   mutable Name fullName_;

@@ -115,11 +115,10 @@ TEST(MoxType, IsKnownByItsFullName) {
 // Threads without a common object share the descriptors, so their counts may go wrong.
 TEST(MoxType, OutlivesItsCount) {
   Type& type = newType("Immortal");
-  uint32_t const references = type.references();
-  for (uint32_t i = 0; i < references; ++i) type.referencesDec();
-  EXPECT_EQ(type.references(), 0u);
+  // As when threads that count at the same time lose counts.
+  for (int i = 0; i < 100; ++i) type.referencesDec();
   EXPECT_EQ(type.name(), "Immortal");
-  type.referencesInc();
+  EXPECT_FALSE(type.isBeingDisposed());
 }
 
 TEST(MoxType, DescribesWhatAllEntitiesHave) {

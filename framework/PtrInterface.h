@@ -25,16 +25,21 @@ class VFPtrInterface {
   bool referencesIncIfHeld() const {
     uint32_t word = word_.load(std::memory_order_relaxed);
     do {
-      if ((word & countBits) == 0 || (word & doNotDisposeBit)) return false;
+      if ((word & countBits) == 0 || isDying(word)) return false;
     } while (!word_.compare_exchange_weak(word, word + 1, std::memory_order_acq_rel,
                                           std::memory_order_relaxed));
     return true;
   }
+  /** From now on the object stays, also when threads that count it at the same time lose counts. */
+  void neverDispose() const { word_.store(doNotDisposeBit | permanentCount); }
   /** Who finds that nobody else has a reference sees all that the others did to the object. */
   uint32_t references() const { return word_.load(std::memory_order_acquire) & countBits; }
 
  protected:
   static constexpr uint32_t countBits = 0x1fffffff;
+  /** No object has so many references. The highest bit stays set whatever is lost on the way. */
+  static constexpr uint32_t permanentCount = 0x18000000;
+  static constexpr uint32_t permanentBit = 0x10000000;
   static constexpr uint32_t notificationActiveBit = 0x20000000;
   /** The object is being disposed of, or never is: releases start nothing. */
   static constexpr uint32_t doNotDisposeBit = 0x40000000;
@@ -44,7 +49,11 @@ class VFPtrInterface {
   constexpr VFPtrInterface() = default;
   ~VFPtrInterface() = default;
 
-  bool hasFlag(uint32_t bit) const { return word_.load(std::memory_order_relaxed) & bit; }
+  static bool isDying(uint32_t word) {
+    return (word & (doNotDisposeBit | permanentBit)) == doNotDisposeBit;
+  }
+  uint32_t word() const { return word_.load(std::memory_order_relaxed); }
+  bool hasFlag(uint32_t bit) const { return word() & bit; }
 
   /** Returns the new word. */
   uint32_t referencesAdd(uint32_t n) const {
@@ -106,7 +115,7 @@ class PtrInterface : public VFPtrInterface {
   void moxMarkedForDeletionIs(bool on) const { flagIs(markedForDeletionBit, on); }
 
   /** From the loss of the last reference on. */
-  bool isBeingDisposed() const { return hasFlag(doNotDisposeBit); }
+  bool isBeingDisposed() const { return isDying(word()); }
 
  protected:
   PtrInterface() = default;

@@ -34,6 +34,8 @@ class StringN<unsigned char> {
   inline char const* charPtr() const;
   inline uint32_t hash() const;
   inline uint32_t reversedHash() const;
+  /** For texts that threads copy who share nothing else. */
+  inline void neverDispose() const;
 
  protected:
   explicit StringN(Ptr<Data const> data) : data_(std::move(data)) {}
@@ -91,6 +93,9 @@ inline char const* StringN<unsigned char>::charPtr() const {
 }
 inline uint32_t StringN<unsigned char>::reversedHash() const {
   return data().reversedHash();
+}
+inline void StringN<unsigned char>::neverDispose() const {
+  if (data_) data_->neverDispose();
 }
 inline uint32_t StringN<unsigned char>::hash() const {
   return bitReverse(reversedHash());

@@ -178,9 +178,8 @@ Ptr<PtrInterface> sequenceToValueOfPtr(String8::IteratorConst& it,
   }
   needString(it, end, "Object (");
   String8 const type = sequenceToValue(it, end, static_cast<String8*>(nullptr));
-  needString(it, end, " ,");
-  auto const object =
-      ObjectTable::global().object(sequenceToValue(it, end, static_cast<uint32_t*>(nullptr)));
+  needString(it, end, " , ");
+  auto const object = ObjectTable::global().object(dectol(it, end));
   needString(it, end, " )");
   return object && object->fwkType()->fullName() == type ? object : nullptr;
 }

@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "framework/MoxType.h"
+
 namespace Mox {
 namespace {
 
@@ -160,13 +162,18 @@ TEST(ObjectReference, FindsTheObjectWhileItLives) {
 
 TEST(ObjectReference, MayReferToNothing) {
   EXPECT_EQ(valueToStrepOfRawPtr(nullptr, typeid(Entity)), "null");
-  for (char const* text :
-       {"null", "Object('Mox::Entity', 0)", " Object ( 'No::Such', 4000000000 )"}) {
+  for (char const* text : {"null", "Object('Mox::Entity', 0)", " Object ( 'No::Such', 4000000000 )",
+                           "Object('Mox::Entity', 4294967296)"}) {
     EXPECT_EQ(strepToValue<Ptr<Entity>>(text), nullptr) << text;
   }
   EXPECT_EQ(errorOf([] { strepToValue<Ptr<Entity>>("null "); }),
             "junk at column 4 deserializing null ");
   EXPECT_THROW(strepToValue<Ptr<Entity>>("Object('Mox::Entity'"), RangeException);
+}
+
+TEST(ObjectReference, MayReferToAType) {
+  MoxType* const type = Entity::_fwkType();
+  EXPECT_EQ(strepToValue<Ptr<MoxType>>(valueToStrepOfRawPtr(type, typeid(MoxType))), type);
 }
 
 TEST(ObjectReference, IsOfTheRightType) {

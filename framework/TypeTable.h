@@ -149,7 +149,7 @@ struct NamespaceTable {
 struct ModuleTable {
   char const* name;
   std::span<NamespaceTable const> namespaces;
-  /** Value types that are written by hand. */
+  /** Types that are written by hand. */
   std::span<TypeGetter const> externalTypes{};
   bool isRegistered = false;
 

@@ -6,4 +6,5 @@ extern Mox::ModuleTable* const moxModules[];
 
 void moxLoadModel() {
   for (auto module = moxModules; *module; ++module) (*module)->load();
+  Mox::MoxType::typeNodesAreComplete();
 }

@@ -184,6 +184,29 @@ TEST_F(Schema, KeepsAHandleOfEachAttribute) {
   }
 }
 
+// Threads without a common object still count the descriptors, and lose counts when they do it at
+// the same time.
+TEST_F(Schema, SurvivesLostCounts) {
+  MoxType const* const type = MoxType::typeNode("Bridging::IgmpSnooping::VlanConfig");
+  auto const maxGroups = [&] { return type->type_Attr()->attr("maxGroups"); };
+  for (int i = 0; i < 100; ++i) {
+    maxGroups()->name().data().referencesDec();
+    maxGroups()->referencesDec();
+    type->type_Attr()->referencesDec();
+    type->attributeQ().head->referencesDec();
+    type->fullName().data().referencesDec();
+  }
+  EXPECT_EQ(maxGroups()->name(), "maxGroups");
+  EXPECT_EQ(type->fullName(), "Bridging::IgmpSnooping::VlanConfig");
+  EXPECT_EQ(type->attributeQ().head->value->name(), "name");
+}
+
+TEST_F(Schema, KnowsAllTypesOfThePlatform) {
+  for (char const* name : {"Kivu::Pam", "Kivu::Pkt", "Kivu::IpHdr", "Mox::ActivityConfig"}) {
+    EXPECT_TRUE(MoxType::typeNode(name)) << name;
+  }
+}
+
 TEST_F(Schema, HasNoAttributeOfATypeTwice) {
   for (auto module = moxModules; *module; ++module) {
     for (TypeTable const* const type : typesOf(**module)) {
