@@ -88,6 +88,13 @@ void inheritedAttrIs(MoxType& type, char const* name, MoxType const* valueType, 
   type.attributeQEnq(type.type_Attr()->attrIs(name, valueType, nullptr, readOnly, id));
 }
 
+void neverDisposeOf(std::vector<MoxAttr::Argument> const& arguments) {
+  for (auto const& argument : arguments) {
+    argument.name.neverDispose();
+    argument.typeName.neverDispose();
+  }
+}
+
 }  // namespace
 
 Ptr<MoxAttr> MoxAttr::find(Name const& name) const {
@@ -122,17 +129,10 @@ Ptr<MoxAttr> MoxAttr::copyFor(MoxType& type) const {
   return copy;
 }
 
-void neverDispose(std::vector<MoxAttr::Argument> const& arguments) {
-  for (auto const& argument : arguments) {
-    argument.name.neverDispose();
-    argument.typeName.neverDispose();
-  }
-}
-
 void MoxAttr::neverDisposeOfParts() const {
   name().neverDispose();
   keyName_.neverDispose();
-  Mox::neverDispose(arguments_);
+  neverDisposeOf(arguments_);
   for (decltype(members_)::IteratorConst it(members_); it.entry; it.advance()) {
     if (auto const attr = ptrCast<MoxAttr>(it.entry)) attr->neverDisposeOfParts();
     it.entry->neverDispose();
@@ -170,7 +170,7 @@ void MoxType::typeNodesAreComplete() {
 void MoxType::neverDisposeOfParts() const {
   name().neverDispose();
   fullName_.neverDispose();
-  Mox::neverDispose(constructorArgs_);
+  neverDisposeOf(constructorArgs_);
   node_->neverDisposeOfParts();
   node_->neverDispose();
   for (AttributeQueue::IteratorConst it(attributeQ_); it.entry; it.advance()) {
