@@ -360,10 +360,11 @@ class Attributes : public Base {
 
   template <class Child>
   void teardownField(Ptr<Child>& field, AttributeId id) {
-    contained("teardown", [&] { moxChildDel(field, id); });
+    if (field) contained("teardown", [&] { moxChildDel(field, id); });
   }
   template <class Entry, class K, class Child>
   void teardownField(HashMap<Entry, K, Child>& map, AttributeId id) {
+    if (map.count == 0) return;
     for (typename HashMap<Entry, K, Child>::Iterator it(map); it.entry; it.advance()) {
       contained("teardown", [&] { moxChildDel(map, it, id); });
     }
