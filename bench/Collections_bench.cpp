@@ -76,9 +76,6 @@ class Peer {
     using type = K;
     K const& operator()(Item const& item) const { return item.key; }
   };
-  struct Hash {
-    size_t operator()(K const& key) const { return key.reversedHash(); }
-  };
   using Set =
       intrusive::unordered_set<Item, intrusive::base_hook<PeerLink>, intrusive::key_of_value<KeyOf>,
                                intrusive::hash<Hash>, intrusive::power_2_buckets<true>,

@@ -10,6 +10,11 @@ namespace bench {
 
 using Benchmark = std::function<void(benchmark::State&)>;
 
+/** For hash tables of the peers: the hash that this library uses. */
+struct Hash {
+  size_t operator()(auto const& key) const noexcept { return key.reversedHash(); }
+};
+
 /** Both do the same work on the same data. `target` is the highest ratio ours / peer that will do.
  */
 void compare(std::string const& name, double target, Benchmark const& ours, Benchmark const& peer);

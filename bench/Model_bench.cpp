@@ -18,9 +18,6 @@ using Kivu::IntfId;
 using Kivu::IpAddr;
 using Mox::Ptr;
 
-struct Hash {
-  size_t operator()(auto const& key) const noexcept { return key.reversedHash(); }
-};
 template <class K, class V>
 using PlainMap = std::unordered_map<K, V, Hash>;
 

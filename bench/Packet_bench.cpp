@@ -50,9 +50,6 @@ std::vector<IpAddr> const& groups() {
 
 /** In each round as many lookups, of other keys than before. */
 void lookUp(benchmark::State& state, size_t lookups) {
-  struct Hash {
-    size_t operator()(IpAddr addr) const noexcept { return addr.reversedHash(); }
-  };
   std::unordered_map<IpAddr, bool, Hash> table;
   for (IpAddr const group : groups()) table[group] = false;
   size_t next = 0;

@@ -18,12 +18,12 @@ set(modules
 set(generated ${PROJECT_BINARY_DIR}/generated)
 file(MAKE_DIRECTORY ${generated})
 
-# run_moxc(OUTPUTS ARGUMENTS...)
-function(run_moxc outputs)
+# run_moxc(DEPFILE OUTPUTS ARGUMENTS...): the compiler writes the dependency file too.
+function(run_moxc depfile outputs)
   add_custom_command(
     OUTPUT ${outputs}
     COMMAND moxc --path model --path platform ${ARGN}
-    DEPENDS moxc ${depends}
+    DEPENDS moxc
     DEPFILE ${depfile}
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     COMMENT "Compiling the model: ${ARGN}"
@@ -33,12 +33,11 @@ endfunction()
 
 foreach(module ${platform_modules} ${modules})
   cmake_path(GET module STEM name)
-  set(depfile ${generated}/${name}.d)
-  run_moxc("${generated}/${name}.h;${generated}/${name}.cpp" --out ${generated} ${module})
+  run_moxc(${generated}/${name}.d
+    "${generated}/${name}.h;${generated}/${name}.cpp" --out ${generated} ${module})
 endforeach()
 
-set(depfile ${generated}/ModelIndex.cpp.d)
-run_moxc(${generated}/ModelIndex.cpp
+run_moxc(${generated}/ModelIndex.cpp.d ${generated}/ModelIndex.cpp
   --index ${generated}/ModelIndex.cpp ${platform_modules} -- ${modules})
 
 target_sources(library_code PRIVATE

@@ -92,7 +92,7 @@ struct Attribute {
   bool isFollowed = false;
   /** A function that leaves the object as it is. */
   bool isConst = false;
-  /** The mutator, or for a computed value the getter, is written by hand. */
+  /** The mutator is written by hand. */
   bool isHandWritten = false;
 
   /** Of the value, of an element of a collection, or of a function's result. */
@@ -115,9 +115,10 @@ struct Attribute {
   std::string heardAs;
   std::unique_ptr<Type> nested;
 
-  // Set by the checker.
+  /** As written, or else set by the checker. */
   uint32_t id = 0;
   bool hasFixedId = false;
+  /** Set by the checker. */
   bool isLogged = false;
 };
 

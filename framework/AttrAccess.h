@@ -2,6 +2,8 @@
 // alike.
 #pragma once
 
+#include <functional>
+
 #include "framework/Attributes.h"
 
 namespace Mox {
@@ -121,11 +123,8 @@ class AttrAccessMaker {
   }
 
   template <class Result, class... Args>
-  static Ptr<PtrInterface> call(void const* const* arguments, Result (*factory)(Args...)) {
-    return [&]<size_t... i>(std::index_sequence<i...>) {
-      return Ptr<PtrInterface>(factory(take<Args>(arguments[i])...));
-    }
-    (std::index_sequence_for<Args...>());
+  static Ptr<PtrInterface> createWith(void const* const* arguments, Result (*factory)(Args...)) {
+    return call<Args...>(factory, arguments);
   }
 
  private:
@@ -179,8 +178,12 @@ class AttrAccessMaker {
   template <class X, class Result, class Owner, class... Args>
   static Ptr<PtrInterface> createWith(X& x, void const* const* arguments,
                                       Result (Owner::*create)(Args...)) {
+    return call<Args...>(std::bind_front(create, &x), arguments);
+  }
+  template <class... Args, class Function>
+  static Ptr<PtrInterface> call(Function const& function, void const* const* arguments) {
     return [&]<size_t... i>(std::index_sequence<i...>) {
-      return Ptr<PtrInterface>((x.*create)(take<Args>(arguments[i])...));
+      return Ptr<PtrInterface>(function(take<Args>(arguments[i])...));
     }
     (std::index_sequence_for<Args...>());
   }
@@ -189,7 +192,7 @@ class AttrAccessMaker {
 /** Makes an object by its factory. */
 template <auto factory>
 Ptr<PtrInterface> createBy(void const* const* arguments) {
-  return AttrAccessMaker::call(arguments, factory);
+  return AttrAccessMaker::createWith(arguments, factory);
 }
 
 /** Access to the attribute that a member holds; `create` is the operation that makes its children.

@@ -191,17 +191,15 @@ class SchemaRegistration {
     auto const attr =
         node->attrIs(table.name, table.valueType(), keyAttr.ptr(), kind.flags, table.id);
     if (table.keyType) attr->keyTypeIs(table.keyType());
-    bool isKeyArgument = false;
     for (auto const& argument : table.arguments) {
       if (!argument.name) break;
       attr->argNameQEnq(argument.name);
       attr->argTypeQEnq(argument.typeName);
-      if (table.elementKey && argument.name == std::string_view(table.elementKey)) {
-        isKeyArgument = true;
-      }
     }
-    if (table.elementKey) attr->keyNameIs(table.elementKey);
-    if (isKeyArgument) attr->keyPosIs(0);
+    if (table.elementKey) {
+      attr->keyNameIs(table.elementKey);
+      attr->keyPosIs(0);
+    }
     attr->introspectionFlagsIs(MoxAttr::MoxAttrIntrospectionFlags(kind.introspection));
     announce(owner, attr);
   }

@@ -1,5 +1,10 @@
 // The load of the model: every type is registered under its name, with its attributes.
 #pragma once
 
+#include "framework/TypeTable.h"
+
+/** All modules in the order in which they are loaded, then null. Generated. */
+extern Mox::ModuleTable* const moxModules[];
+
 /** Loads all modules. The library does so itself when a process loads it. */
 void moxLoadModel();

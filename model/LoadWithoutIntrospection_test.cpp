@@ -6,8 +6,6 @@
 #include "IgmpSnoopingConfig.h"
 #include "model/Load.h"
 
-extern Mox::ModuleTable* const moxModules[];
-
 namespace Mox {
 namespace {
 

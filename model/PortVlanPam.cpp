@@ -139,7 +139,7 @@ Mox::Ptr<DefaultVlanSm> DefaultVlanSm::DefaultVlanSmIs(
 
 DefaultVlanSm::~DefaultVlanSm() {
   moxDoZombieReactors(true);
-  moxTeardown([this](auto del) { del(switchIntfSm_, 132); });
+  moxTeardown([this](auto del) { del(switchIntfSm_, switchIntfSmId); });
 }
 
 void DefaultVlanSm::hasNotificationActiveIs(bool on) {
@@ -191,7 +191,7 @@ Mox::ValidPtr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmIs(
         "Bridging::IgmpSnooping::DefaultVlanSm::switchIntfSm not allowed\"");
   }
   return moxChildIs(
-      switchIntfSm_, config->intf(), 132, [&] { return newSwitchIntfSm(config); },
+      switchIntfSm_, config->intf(), switchIntfSmId, [&] { return newSwitchIntfSm(config); },
       [&](SwitchIntfSm& old) {
         Mox::needSameArgument(old, "switchIntfConfig", config, old.switchIntfConfig());
       });
@@ -199,15 +199,15 @@ Mox::ValidPtr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmIs(
 
 Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::newSwitchIntfSm(
     Mox::Ptr<SwitchIntfConfig const> const& config) {
-  return moxNewChild(switchIntfSm_, SwitchIntfSm::SwitchIntfSmIs(config, this), 132);
+  return moxNewChild(switchIntfSm_, SwitchIntfSm::SwitchIntfSmIs(config, this), switchIntfSmId);
 }
 
 Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmDel(Kivu::IntfId intf) {
-  return moxChildDel(switchIntfSm_, intf, 132);
+  return moxChildDel(switchIntfSm_, intf, switchIntfSmId);
 }
 Mox::Ptr<DefaultVlanSm::SwitchIntfSm> DefaultVlanSm::switchIntfSmDel(
     SwitchIntfSmMap::Iterator& it) {
-  return moxChildDel(switchIntfSm_, it, 132);
+  return moxChildDel(switchIntfSm_, it, switchIntfSmId);
 }
 void DefaultVlanSm::switchIntfSmDelAll() {
   moxChildDelAll(switchIntfSm_, [this](auto& it) { switchIntfSmDel(it); });

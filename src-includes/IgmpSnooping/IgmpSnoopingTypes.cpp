@@ -101,6 +101,7 @@ bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
   if (!hasRecords) return false;
 
   uint32_t const reportBytes = ipHdr->payloadLen();
+  // The loop stands here, because its trace is to name this function.
   char* next = message + sizeof(Report);
   GapCloser gaps(next);
   uint16_t kept = 0;
