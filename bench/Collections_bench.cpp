@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "bench/Comparison.h"
-#include "framework/HashMap.h"
+#include "framework/collections/HashMap.h"
 #include "platform/Addresses.h"
 #include "platform/Vlan.h"
 

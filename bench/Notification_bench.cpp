@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "bench/Comparison.h"
-#include "framework/Entity.h"
-#include "framework/Listener.h"
+#include "framework/objects/Entity.h"
+#include "framework/objects/Listener.h"
 
 namespace bench {
 namespace {

@@ -3,8 +3,8 @@
 #include <boost/smart_ptr/intrusive_ref_counter.hpp>
 
 #include "bench/Comparison.h"
-#include "framework/Ptr.h"
-#include "framework/PtrInterface.h"
+#include "framework/base/Ptr.h"
+#include "framework/base/PtrInterface.h"
 
 namespace bench {
 namespace {

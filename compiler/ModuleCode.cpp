@@ -44,7 +44,7 @@ ${tables}};
 
 constexpr char indexTemplate[] =
     R"(// Generated from all modules of the model. Change those instead.
-#include "framework/TypeTable.h"
+#include "framework/types/TypeTable.h"
 
 ${declarations}
 extern constinit Mox::ModuleTable* const moxModules[] = {
@@ -57,7 +57,7 @@ ${names}};
 )";
 
 std::string includesOf(Module const& module) {
-  std::set<std::string> headers{"\"framework/TypeTable.h\""};
+  std::set<std::string> headers{"\"framework/types/TypeTable.h\""};
   for (auto const& import : module.imports) headers.insert("\"" + import.name + ".h\"");
   for (auto const& block : module.blocks) {
     for (auto const& type : block.types) {

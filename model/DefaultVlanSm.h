@@ -2,9 +2,9 @@
 #pragma once
 
 #include "BridgingTypes.h"
-#include "framework/Activity.h"
-#include "framework/Reactor.h"
-#include "framework/WeakPtr.h"
+#include "framework/attributes/Reactor.h"
+#include "framework/attributes/WeakPtr.h"
+#include "framework/objects/Activity.h"
 
 namespace Kivu {
 class PortVlanPamManager;

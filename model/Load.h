@@ -1,7 +1,7 @@
 // The load of the model: every type is registered under its name, with its attributes.
 #pragma once
 
-#include "framework/TypeTable.h"
+#include "framework/types/TypeTable.h"
 
 /** All modules in the order in which they are loaded, then null. Generated. */
 extern Mox::ModuleTable* const moxModules[];

@@ -2,7 +2,7 @@
 // parts decide whether two keys are the same.
 #pragma once
 
-#include "framework/TypeTable.h"
+#include "framework/types/TypeTable.h"
 #include "platform/Addresses.h"
 #include "platform/Vlan.h"
 

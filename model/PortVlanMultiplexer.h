@@ -1,7 +1,7 @@
 // The packet path of one port: which VLAN a frame belongs to, and which frames are dropped.
 #pragma once
 
-#include "framework/WeakPtr.h"
+#include "framework/attributes/WeakPtr.h"
 #include "platform/VlanPktMultiplexer.h"
 
 namespace Kivu {

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/TypeTable.h"
+#include "framework/types/TypeTable.h"
 
 using Heard = std::vector<std::string>;
 

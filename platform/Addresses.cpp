@@ -3,8 +3,8 @@
 #include <charconv>
 #include <ostream>
 
-#include "framework/MoxType.h"
-#include "framework/Value.h"
+#include "framework/types/MoxType.h"
+#include "framework/types/Value.h"
 
 namespace Kivu {
 namespace {

@@ -4,7 +4,7 @@
 #include <array>
 #include <compare>
 
-#include "framework/Text.h"
+#include "framework/types/Text.h"
 
 namespace Kivu {
 

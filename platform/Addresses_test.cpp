@@ -4,7 +4,7 @@
 
 #include <sstream>
 
-#include "framework/MoxType.h"
+#include "framework/types/MoxType.h"
 
 namespace Kivu {
 namespace {

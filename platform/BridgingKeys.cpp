@@ -1,6 +1,6 @@
 #include "platform/BridgingKeys.h"
 
-#include "framework/MoxType.h"
+#include "framework/types/MoxType.h"
 
 namespace Bridging {
 

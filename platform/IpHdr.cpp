@@ -1,6 +1,6 @@
 #include "platform/IpHdr.h"
 
-#include "framework/MoxType.h"
+#include "framework/types/MoxType.h"
 
 namespace Kivu {
 

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "framework/Attributes.h"
+#include "framework/attributes/Attributes.h"
 
 namespace Kivu {
 

@@ -1,6 +1,6 @@
 #include "platform/Pam.h"
 
-#include "framework/MoxType.h"
+#include "framework/types/MoxType.h"
 
 namespace Kivu {
 

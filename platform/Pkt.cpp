@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "framework/MoxType.h"
+#include "framework/types/MoxType.h"
 #include "platform/IpHdr.h"
 
 namespace Kivu {

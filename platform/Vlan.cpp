@@ -2,8 +2,8 @@
 
 #include <ostream>
 
-#include "framework/MoxType.h"
-#include "framework/Value.h"
+#include "framework/types/MoxType.h"
+#include "framework/types/Value.h"
 
 namespace Bridging {
 namespace {

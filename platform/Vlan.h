@@ -3,7 +3,7 @@
 
 #include <compare>
 
-#include "framework/Text.h"
+#include "framework/types/Text.h"
 
 namespace Bridging {
 

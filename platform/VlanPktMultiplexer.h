@@ -2,9 +2,9 @@
 // interface, knows which VLANs are blocked there, and sends.
 #pragma once
 
-#include "framework/Activity.h"
-#include "framework/Reactor.h"
-#include "framework/TypeTable.h"
+#include "framework/attributes/Reactor.h"
+#include "framework/objects/Activity.h"
+#include "framework/types/TypeTable.h"
 #include "platform/Addresses.h"
 #include "platform/Pam.h"
 #include "platform/Vlan.h"

@@ -1,0 +1,315 @@
+// What the classes of the model are made of: their attributes' values, collections and children,
+// with the counting and the notification that every change brings. The classes themselves are
+// generated, and call one operation of this file per accessor.
+#pragma once
+
+#include <type_traits>
+
+#include "framework/attributes/ListenerOf.h"
+#include "framework/attributes/Notifying.h"
+#include "framework/base/Trace.h"
+#include "framework/collections/Entries.h"
+#include "framework/objects/Object.h"
+#include "framework/types/Text.h"
+
+namespace Mox {
+
+/** Raises an error if a child that exists already was made with another object than the given one.
+ */
+void needSameArgument(PtrInterface const& child, char const* argument,
+                      Ptr<PtrInterface const> const& given, Ptr<PtrInterface const> const& current);
+
+/** The operations behind the accessors. A notification may end the life of the object, so nothing
+ * of it is touched afterwards, and operations that make several changes hold it. The end of another
+ * object may do the same, so what a change replaces is released last. */
+template <class Base>
+class Attributes : public Base {
+  friend class AttrAccessMaker;
+
+ protected:
+  using Base::Base;
+
+  // Single values.
+
+  template <class T>
+  T const& moxGet(T const& field) const {
+    this->accessCounterInc();
+    return field;
+  }
+
+  template <class T>
+  void moxSet(T& field, std::type_identity_t<T> const& value, AttributeId id) {
+    if (field == value) return;
+    [[maybe_unused]] T const old = std::exchange(field, value);
+    written(id);
+  }
+
+  /** Wraps around at the width of the field. Counts as an access, not as a write. */
+  template <class T>
+  T moxAdd(T& field, std::type_identity_t<T> n, AttributeId id, void const* key = nullptr) {
+    T const before = field;
+    T const sum = static_cast<T>(before + n);
+    field = sum;
+    this->accessCounterInc();
+    if (sum != before) this->moxNotify(id, key);
+    return sum;
+  }
+
+  // Collections of values. `Map` is a HashMap or a RbTreeMap.
+
+  /** The default value for an absent key. */
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  V moxValue(Map<Entry, K, V> const& map, std::type_identity_t<K> const& key) const {
+    this->accessCounterInc();
+    Entry const* const entry = map[key];
+    return entry ? entry->value : V();
+  }
+
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  Ptr<Entry> moxNewValue(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
+                         std::type_identity_t<V> const& value) {
+    auto const entry = make<Entry>(key, value);
+    map.newMember(entry);
+    return entry;
+  }
+
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  void moxValueIs(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
+                  std::type_identity_t<V> const& value, AttributeId id) {
+    if constexpr (isPtr<V>) {
+      // A collection of references has no entry without one.
+      if (!value) return static_cast<void>(moxValueDel(map, key, id));
+    }
+    [[maybe_unused]] V old{};
+    // Kept until everybody has heard, because the key may be its own.
+    Ptr<Entry> entry(map[key]);
+    if (!entry) {
+      entry = moxNewValue(map, key, value);
+    } else if (entry->value == value) {
+      return;
+    } else {
+      old = std::exchange(entry->value, value);
+    }
+    written(id, &key);
+  }
+
+  /** A missing count starts at 0, without being announced. */
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  V moxValueAdd(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
+                std::type_identity_t<V> n, AttributeId id) {
+    Ptr<Entry> entry(map[key]);
+    if (!entry) entry = moxNewValue(map, key, V());
+    return moxAdd(entry->value, n, id, &key);
+  }
+
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  V moxValueDel(Map<Entry, K, V>& map, std::type_identity_t<K> const& key, AttributeId id) {
+    return valueDel(map, Ptr<Entry>(map[key]), &key, id);
+  }
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  V moxValueDel(Map<Entry, K, V>& map, typename Map<Entry, K, V>::Iterator& it, AttributeId id) {
+    return valueDel(map, it.entry, nullptr, id);
+  }
+
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  void moxValueDelAll(Map<Entry, K, V>& map, AttributeId id) {
+    Ptr<PtrInterface const> const hold(this);
+    for (typename Map<Entry, K, V>::Iterator it(map); it.entry; it.advance()) {
+      moxValueDel(map, it, id);
+    }
+  }
+
+  // Collections of children.
+
+  template <class Entry, class K, class Child>
+  Ptr<Child> moxChild(HashMap<Entry, K, Child> const& map,
+                      std::type_identity_t<K> const& key) const {
+    this->accessCounterInc();
+    return childOf(map[key]);
+  }
+
+  /** Attaches a new child. One with the same key leaves. */
+  template <class Entry, class K, class Child>
+  Ptr<Child> moxNewChild(HashMap<Entry, K, Child>& map, Ptr<Child> const& child, AttributeId id) {
+    Ptr<Entry> const entry = entryOf<Entry>(child);
+    Ptr<Child> const old = childOf(map[entry->fwkKey()]);
+    if (old) {
+      detach(*old);
+      switchOff(*old);
+    }
+    parentAttrSet(*child, id);
+    map.newMember(entry);
+    attach(*child, this);
+    return child;
+  }
+
+  /** The child with the key, made by `create` if there is none. `check` may refuse an old one. */
+  template <class Entry, class K, class Child, class Create>
+  ValidPtr<Child> moxChildIs(HashMap<Entry, K, Child>& map, std::type_identity_t<K> const& key,
+                             AttributeId id, Create create) {
+    return moxChildIs(map, key, id, create, [](Child&) {});
+  }
+  template <class Entry, class K, class Child, class Create, class Check>
+  ValidPtr<Child> moxChildIs(HashMap<Entry, K, Child>& map, std::type_identity_t<K> const& key,
+                             AttributeId id, Create create, Check check) {
+    if (Child* const old = childOf(map[key])) {
+      check(*old);
+      this->writeCounterInc();
+      return old;
+    }
+    ValidPtr<Child> const child(create());
+    this->writeCounterInc();
+    this->moxChildNotify(id, &key);
+    return child;
+  }
+
+  template <class Entry, class K, class Child>
+  Ptr<Child> moxChildDel(HashMap<Entry, K, Child>& map, std::type_identity_t<K> const& key,
+                         AttributeId id) {
+    return childDel(map, Ptr<Entry>(map[key]), id);
+  }
+  template <class Entry, class K, class Child>
+  Ptr<Child> moxChildDel(HashMap<Entry, K, Child>& map,
+                         typename HashMap<Entry, K, Child>::Iterator& it, AttributeId id) {
+    return childDel(map, it.entry, id);
+  }
+
+  /** `del` is the operation that deletes the child at an iterator. */
+  template <class Entry, class K, class Child, class Del>
+  void moxChildDelAll(HashMap<Entry, K, Child>& map, Del del) {
+    Ptr<PtrInterface const> const hold(this);
+    for (typename HashMap<Entry, K, Child>::Iterator it(map); it.entry; it.advance()) del(it);
+  }
+
+  // Single children.
+
+  /** Attaches a new child, which then takes its place in the field. */
+  template <class Child>
+  Ptr<Child> moxNewChild(Ptr<Child> const& child, AttributeId id) {
+    parentAttrSet(*child, id);
+    attach(*child, this);
+    return child;
+  }
+
+  /** The child, made by `create` if there is none or if `isSame` tells that it was made with other
+   *  arguments. */
+  template <class Child, class IsSame, class Create>
+  ValidPtr<Child> moxChildIs(Ptr<Child>& field, AttributeId id, IsSame isSame, Create create) {
+    if (field) {
+      this->writeCounterInc();
+      if (isSame(*field)) return field;
+      detach(*field);
+    }
+    ValidPtr<Child> const child(create());
+    Ptr<Child> const old = std::exchange(field, child);
+    written(id);
+    return child;
+  }
+
+  template <class Child>
+  Ptr<Child> moxChildDel(Ptr<Child>& field, AttributeId id) {
+    Ptr<Child> const child = std::move(field);
+    if (!child) return nullptr;
+    this->writeCounterInc();
+    detach(*child);
+    this->moxNotify(id);
+    return child;
+  }
+
+  /** The first step of every destructor: the children leave, and the listeners that are still there
+   *  hear of it. `forEach` passes the fields that hold children, and their ids, to what it is
+   * given. What handlers have added meanwhile leaves unheard. */
+  template <class ForEach>
+  void moxTeardown(ForEach forEach) {
+    auto const del = [this](auto& field, AttributeId id) { teardownField(field, id); };
+    forEach(del);
+    this->moxNotifieesDelAll();
+    forEach(del);
+  }
+
+ private:
+  void written(AttributeId id, void const* key = nullptr) {
+    this->writeCounterInc();
+    this->moxNotify(id, key);
+  }
+
+  /** The entry is kept until everybody has read its key. */
+  template <template <class, class, class> class Map, class Entry, class K, class V>
+  V valueDel(Map<Entry, K, V>& map, Ptr<Entry> const entry, std::type_identity_t<K> const* key,
+             AttributeId id) {
+    if (!entry || !map.deleteMember(entry)) return V();
+    written(id, key ? key : &entry->key);
+    return entry->value;
+  }
+
+  template <class Entry, class K, class Child>
+  Ptr<Child> childDel(HashMap<Entry, K, Child>& map, Ptr<Entry> const entry, AttributeId id) {
+    if (!entry || !map.deleteMember(entry)) return nullptr;
+    Ptr<Child> const child(childOf(entry.ptr()));
+    this->writeCounterInc();
+    detach(*child);
+    K const& key = entry->fwkKey();
+    this->moxChildNotify(id, &key);
+    switchOff(*child);
+    return child;
+  }
+
+  template <class Child>
+  void teardownField(Ptr<Child>& field, AttributeId id) {
+    if (field) contained("teardown", [&] { moxChildDel(field, id); });
+  }
+  template <class Entry, class K, class Child>
+  void teardownField(HashMap<Entry, K, Child>& map, AttributeId id) {
+    if (map.count == 0) return;
+    for (typename HashMap<Entry, K, Child>::Iterator it(map); it.entry; it.advance()) {
+      contained("teardown", [&] { moxChildDel(map, it, id); });
+    }
+  }
+
+  template <class Child>
+  static Child* childOf(Child* entry) {
+    return entry;
+  }
+  template <class Child, auto key>
+  static Child* childOf(WrapperEntry<Child, key>* entry) {
+    return entry ? entry->child.ptr() : nullptr;
+  }
+
+  template <class Entry, class Child>
+  static Ptr<Entry> entryOf(Ptr<Child> const& child) {
+    if constexpr (std::is_same_v<Entry, Child>) {
+      return child;
+    } else {
+      return make<Entry>(child);
+    }
+  }
+
+  // Entities have a parent. Other objects may follow something, and do so while they have an owner.
+  static void attach(Entity& child, Entity* parent) { child.parentIs(parent); }
+  static void attach(PtrInterface& child, PtrInterface*) { child.hasNotificationActiveIs(true); }
+  static void detach(Entity& child) { child.parentIs(nullptr); }
+  static void detach(PtrInterface&) {}
+  static void switchOff(Entity&) {}
+  static void switchOff(PtrInterface& child) { child.hasNotificationActiveIs(false); }
+  static void parentAttrSet(Entity& child, AttributeId id) { child.parentAttrIdIs(id); }
+  static void parentAttrSet(PtrInterface&, AttributeId) {}
+};
+
+using NotifyingEntity = Attributes<Notifying<Entity>>;
+using SilentEntity = Attributes<Silent<Entity>>;
+using NotifyingObject = Attributes<Notifying<Object>>;
+using SilentObject = Attributes<Silent<Object>>;
+
+/** A key as it stands in the path of an entity. */
+template <class K>
+String8 keyText(K const& key) {
+  if constexpr (std::is_convertible_v<K const&, String8>) {
+    return key;
+  } else if constexpr (std::is_class_v<K>) {
+    return key.stringValue();
+  } else {
+    return valueToStrep(key);
+  }
+}
+
+}  // namespace Mox

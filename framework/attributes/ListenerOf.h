@@ -1,0 +1,29 @@
+// What the generated listener classes are made of.
+#pragma once
+
+#include "framework/objects/Listener.h"
+
+namespace Mox {
+
+/** Base of the listeners of the type `X`; an object of another type detaches them. */
+template <class X, class Base>
+class ListenerOf : public Base {
+ public:
+  void notifierIs(Ptr<PtrInterface const> const& notifier) override {
+    auto const* const x = dynamic_cast<X const*>(notifier.ptr());
+    this->notifierMove(x, x ? &x->moxNotifiees() : nullptr);
+  }
+
+ protected:
+  ListenerOf() : Base(1 << 26) {}
+};
+
+/** Where a listener that postpones the news of a collection keeps the key of what has changed. */
+template <class K>
+struct PendingKey {
+  K key{};
+  /** 2 stands for several keys, of which only the last is kept. */
+  uint8_t count = 0;
+};
+
+}  // namespace Mox

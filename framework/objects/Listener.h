@@ -1,0 +1,173 @@
+// Listeners, the list in which an object keeps those that hear of its changes, and the dispatch
+// that calls them.
+#pragma once
+
+#include "framework/base/Collection.h"
+#include "framework/base/Exception.h"
+#include "framework/objects/AttributeId.h"
+
+namespace Mox {
+
+class ActivityConfig;
+class ActivitySm;
+class ListRaw;
+
+/** Base of every listener. It stands on at most one notifier, holds it counted unless it is weak,
+ * and is told of its changes while it is registered. */
+class PtrInterface::NotifieeConst : public PtrInterface {
+ public:
+  /** Notification flags, and state that subclasses keep in the same word. */
+  class Mox_BitSet {
+   public:
+    constexpr Mox_BitSet(uint32_t bits = 0) : bits_(bits) {}
+    static constexpr Mox_BitSet notificationBitMask() { return 0xfa8fffff; }
+
+    uint32_t bits() const { return bits_; }
+    bool has(uint32_t bit) const { return bits_ & bit; }
+    void bitIs(uint32_t bit, bool on) { bits_ = on ? bits_ | bit : bits_ & ~bit; }
+    /** Leaves the state of subclasses alone. */
+    void notificationFlagsIs(Mox_BitSet f) {
+      uint32_t const mask = notificationBitMask().bits_;
+      bits_ = (bits_ & ~mask) | (f.bits_ & mask);
+    }
+
+   private:
+    uint32_t bits_;
+  };
+
+  ~NotifieeConst() override;
+
+  /** Switching off takes the listener out of its notifier's list, switching on puts it back. */
+  void hasNotificationActiveIs(bool on) override;
+  bool hasNotificationActive() const { return hasFlag(notificationActiveBit); }
+
+  /** The object that the listener serves: itself, unless it is an adapter. */
+  virtual Ptr<NotifieeConst const> moxReactor() const { return this; }
+  virtual NotifieeConst const* moxRawReactor() const { return this; }
+  virtual bool isStreamAdapter() const { return false; }
+
+  virtual void isRegisteredNotifieeIs(bool registered) const;
+  bool isRegisteredNotifiee() const { return registered_; }
+  virtual void mox_bitSetIs(Mox_BitSet flags) { flags_.notificationFlagsIs(flags); }
+  Mox_BitSet mox_bitSet() const { return flags_; }
+  /** The notifier's name, if it has one. */
+  virtual String8 name() const { return {}; }
+  virtual void notifierIs(Ptr<PtrInterface const> const& notifier) {
+    notifierMove(notifier.ptr(), nullptr);
+  }
+  Ptr<PtrInterface const> notifier() const { return notifier_; }
+  PtrInterface const* rawNotifier() const { return notifier_; }
+
+  /** A weak listener keeps no reference on its notifier, and loses it when the notifier dies. */
+  void isWeakReferenceIs(bool weak);
+  bool isWeakReference() const { return weak_; }
+
+  /** Every change arrives here; `key` points to the key of a collection's entry. The classes of the
+   *  model pass it to the handler of the attribute. Override it to hear all changes in one place.
+   */
+  virtual void handleChange(AttributeId id, void const* key);
+
+  // For hosts that drive listeners through activities. The library has none: it calls no handler of
+  // this group, and the activities are null.
+  virtual void handleNotification(ActivityConfig*) {}
+  virtual void handleDefault(ActivityConfig*, AttributeId, bool) {}
+  virtual void onAttribute(AttributeId) {}
+  virtual void onNotification() {}
+  virtual void onCollectionNotification(String8) {}
+  virtual ActivityConfig* activityPtr() const { return nullptr; }
+  virtual ActivityConfig* moxFwkActivity() { return nullptr; }
+  virtual ActivityConfig const* moxFwkActivity() const { return nullptr; }
+  virtual ActivitySm* actsm() { return nullptr; }
+
+  /** A handler of this listener has thrown; called while the exception is being handled. */
+  virtual void onNotificationException();
+  virtual void onNotificationException(AttributeId id);
+  virtual void handleNotificationException(AttributeId id) { onNotificationException(id); }
+  virtual void handleNotificationException() { onNotificationException(); }
+
+  /** The notifier has lost its last reference. */
+  virtual void onZeroReferences() {}
+
+ protected:
+  explicit NotifieeConst(Mox_BitSet flags = {}) : flags_(flags) {
+    flagIs(notificationActiveBit, true);
+  }
+
+  /** Leaves the old notifier and its list, then joins the new ones. `list` is null for a notifier
+   *  that keeps no listeners. */
+  void notifierMove(PtrInterface const* notifier, ListRaw* list);
+
+ private:
+  friend ListRaw;
+  friend class SnapshotIterator;
+  static constexpr uint32_t wasRegisteredBit = 1 << 19;
+
+  /** A weak listener without a list would never learn of its notifier's death. */
+  bool countsNotifier() const { return !weak_ || !list_; }
+
+  Mox_BitSet flags_;
+  PtrInterface const* notifier_ = nullptr;
+  ListRaw* list_ = nullptr;
+  /** In the list, whichever of its chains the listener is on. */
+  mutable NotifieeConst const* next_ = nullptr;
+  bool weak_ = false;
+  mutable bool registered_ = false;
+};
+
+class PtrInterface::Notifiee : public PtrInterface::NotifieeConst {
+ protected:
+  using NotifieeConst::NotifieeConst;
+};
+
+/** The listeners of one object, in the order in which they are called. It holds no reference on
+ * them: a listener leaves before it dies. Weak listeners that are not registered stand on a chain
+ * of their own, so that they too are told when the object dies. */
+class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
+ public:
+  using L = PtrInterface::NotifieeConst;
+  class LrIterator;
+
+  uint32_t version = 0;
+  uint32_t count = 0;
+  L const* head = nullptr;
+  L const* tail = nullptr;
+
+  ~ListRaw() override { deleteAll(); }
+
+  /** Calls every listener. The notifier may lose its last other reference meanwhile, so the caller
+   *  touches nothing of it afterwards. */
+  void notify(PtrInterface const& notifier, AttributeId id, void const* key = nullptr) const {
+    if (count != 0) dispatch(notifier, id, key);
+  }
+
+  /** The owner is going away: every listener loses its notifier. Calls no handler. */
+  void deleteAll();
+
+  void enter(L const& listener);
+  /** Does nothing when the listener is not here. */
+  void leave(L const& listener);
+
+ private:
+  friend class SnapshotIterator;
+
+  void dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const;
+  void enterAtHead(L const& listener);
+  void enterAtTail(L const& listener);
+  static void forget(L const* first);
+
+  L const* silent_ = nullptr;
+};
+
+class ListRaw::LrIterator : public BaseIteratorConst<L const, true> {
+ public:
+  explicit LrIterator(ListRaw const& list) : BaseIteratorConst{&list, list.head} {}
+  void advance() { entry = Ptr<L const>(entry->next_); }
+};
+
+/** Spans the call of one handler. */
+class Expect {
+ public:
+  explicit Expect(uint32_t /*exceptionId*/) {}
+};
+
+}  // namespace Mox

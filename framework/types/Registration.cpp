@@ -1,0 +1,241 @@
+// The schema: how a module declares its types and attributes to the introspection reactor.
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+#include "framework/types/TypeTable.h"
+
+namespace Mox {
+namespace {
+
+struct KindFlags {
+  MoxAttr::AttrFlags flags;
+  uint32_t introspection;
+};
+
+constexpr uint32_t notifiedBit = 0x40;
+constexpr uint32_t virtualBit = 0x2000;
+constexpr uint32_t loggedBit = 0x1000000;
+
+/** The flag words of each kind, for an attribute that is notified and not logged. */
+constexpr KindFlags kindFlags(AttrKind kind) {
+  switch (kind) {
+    case AttrKind::value: return {{0x220143, 0x400}, 2};
+    case AttrKind::computed: return {{0x20141, 0x1000400}, 2};
+    case AttrKind::silent: return {{0x220101, 0x400}, 2};
+    case AttrKind::reference: return {{0x8220143, 0x400}, 2};
+    case AttrKind::valueMap: return {{0x1a20143, 0x400}, 2};
+    case AttrKind::referenceMap: return {{0x9a20143, 0x400}, 2};
+    case AttrKind::childMap: return {{0x9a20143, 0x10000400}, 0x22};
+    case AttrKind::child: return {{0x8220143, 0x10000400}, 2};
+    case AttrKind::argument: return {{0x220109, 0x40000400}, 2};
+    case AttrKind::referenceArgument: return {{0x8220109, 0x40000400}, 2};
+    case AttrKind::followedReference: return {{0x8220109, 0x400}, 2};
+    case AttrKind::pointerArgument: return {{0x18220109, 0x40000400}, 2};
+    case AttrKind::followedPointer: return {{0x18220109, 0x400}, 2};
+    case AttrKind::owner: return {{0x1820010d, 0x400}, 2};
+    case AttrKind::derivedKey: return {{0x220001, 0x40000400}, 0};
+    case AttrKind::constant: return {{0x220001, 0x40000410}, 0};
+    case AttrKind::readOnly: return {{0x220001, 0x400}, 0};
+    case AttrKind::alias: return {{0x220007, 0x400}, 0};
+    case AttrKind::textArgument: return {{0x20009, 0x40000400}, 0};
+    case AttrKind::part: return {{0x220107, 0x400}, 2};
+    case AttrKind::activity: return {{0x8000001, 0x400}, 0};
+    case AttrKind::function: return {{0x20001, 0x400}, 8};
+    case AttrKind::frameworkFunction: return {{0x1, 0x400}, 8};
+    case AttrKind::nestedType: break;
+  }
+  return {};
+}
+
+KindFlags flagsOf(TypeTable const& owner, AttrTable const& attribute) {
+  KindFlags kind = kindFlags(attribute.kind);
+  if (!owner.isNotifying) kind.flags.first &= ~notifiedBit;
+  if (attribute.has(isVirtual)) kind.flags.first |= virtualBit;
+  if (attribute.has(isLogged)) kind.flags.second |= loggedBit;
+  if (attribute.has(isDefaultCollection)) kind.introspection |= 1;
+  return kind;
+}
+
+/** Calls `visit` for each type of the module, nested ones before the type that holds them. */
+template <class Visit>
+void forEachType(NamespaceTable const& block, Visit visit) {
+  auto const visitNested = [&](auto& self, TypeTable& type) -> void {
+    for (auto const& attribute : type.attributes) {
+      if (!attribute.nested) continue;
+      self(self, *attribute.nested);
+      visit(*attribute.nested);
+    }
+  };
+  for (TypeTable* const type : block.types) visitNested(visitNested, *type);
+  for (TypeTable* const type : block.types) visit(*type);
+}
+
+class SchemaRegistration {
+ public:
+  explicit SchemaRegistration(Ptr<IntrospectionReactor> reactor) : reactor_(std::move(reactor)) {}
+
+  void module(ModuleTable const& module) {
+    buildDescriptors(module);
+    for (auto const& block : module.namespaces) {
+      int const depth = enterNamespace(block.name);
+      for (TypeTable* const type : block.types) declare(*type);
+      for (int i = 0; i < depth; ++i) reactor_->handleScopeExit();
+    }
+  }
+
+ private:
+  /** In the order of the full names, which is also that of a base's derived types. */
+  static void buildDescriptors(ModuleTable const& module) {
+    std::vector<TypeTable*> types;
+    for (auto const& block : module.namespaces) {
+      forEachType(block, [&](TypeTable& type) { types.push_back(&type); });
+    }
+    std::ranges::sort(types, {}, [](TypeTable* type) { return std::string_view(type->fullName); });
+    for (TypeTable* const type : types) type->fwkType();
+  }
+
+  int enterNamespace(std::string_view name) {
+    int depth = 0;
+    while (!name.empty()) {
+      std::string_view const component = name.substr(0, name.find(':'));
+      reactor_->handleNameSpace(String8(component).charPtr());
+      name.remove_prefix(std::min(component.size() + 2, name.size()));
+      ++depth;
+    }
+    return depth;
+  }
+
+  void declare(TypeTable& table) {
+    MoxType& type = *table.fwkType();
+    MoxType* const base = type.base();
+    reactor_->handleType(&type, base);
+    type.sizeIs(table.size);
+    kindBits(type, table.kind);
+    for (auto const& argument : table.arguments) {
+      if (!argument.name) break;
+      type.constructorArgNameQEnq(argument.name);
+      type.constructorArgTypeQEnq(argument.typeName);
+    }
+    if (base) inherit(type, *base);
+    table.kind == TypeKind::enumeration ? constants(type, table) : members(type, table);
+    reactor_->handleScopeExit();
+  }
+
+  static void kindBits(MoxType& type, TypeKind kind) {
+    if (kind == TypeKind::entity) type.isEntityIs(true);
+    if (kind == TypeKind::value || kind == TypeKind::enumeration) type.isValueIs(true);
+    if (kind == TypeKind::enumeration) type.isEnumTypeIs(true);
+    type.hasGenericIfSupportIs(true);
+  }
+
+  void inherit(MoxType& type, MoxType const& base) {
+    for (MoxType::AttributeQueue::IteratorConst it(base.attributeQ()); it.entry; it.advance()) {
+      announce(type, it.ptr()->copyFor(type));
+    }
+  }
+
+  void constants(MoxType& type, TypeTable const& table) {
+    for (auto const& constant : table.constants) {
+      define(type, constant.name, &type, nullptr, {{0x20001, 0x40200400}, 0}, constant.value);
+    }
+    type.valAttrIs(type.type_Attr()->attr("value").ptr());
+  }
+
+  void members(MoxType& type, TypeTable const& table) {
+    auto it = table.attributes.begin();
+    auto const end = table.attributes.end();
+    for (; it != end && it->nested; ++it) declare(*it->nested);
+    if (table.isReplicated) {
+      define(type, "moxHasAttrLogInterface", Builtin<bool>::_fwkType(), nullptr,
+             {{0x22001, 0x400}, 8}, hasAttrLogInterfaceId);
+    }
+    for (; it != end && it->kind != AttrKind::frameworkFunction; ++it) member(type, table, *it);
+    if (table.keyType) {
+      define(type, "fwkKey", table.keyType(), nullptr, {{0x200001, 0x400}, 0}, fwkKeyId);
+    }
+    for (; it != end; ++it) member(type, table, *it);
+    for (auto const& attribute : table.attributes) {
+      if (attribute.has(isDefaultCollection)) {
+        type.defaultCollectionIs(type.type_Attr()->attr(attribute.name));
+      }
+    }
+  }
+
+  void member(MoxType& type, TypeTable const& table, AttrTable const& attribute) {
+    if (attribute.nested) return declare(*attribute.nested);
+    KindFlags const flags = flagsOf(table, attribute);
+    bool const isFunction = attribute.kind == AttrKind::function && attribute.arguments[0].name;
+    if (isFunction || attribute.kind == AttrKind::childMap || attribute.kind == AttrKind::child ||
+        attribute.kind == AttrKind::frameworkFunction) {
+      return create(type, attribute, flags);
+    }
+    define(type, attribute.name, attribute.valueType(),
+           attribute.keyType ? attribute.keyType() : nullptr, flags, attribute.id);
+  }
+
+  /** Declares a member whose descriptor the reactor makes. */
+  void define(MoxType& owner, char const* name, MoxType const* valueType, MoxType const* keyType,
+              KindFlags const& kind, AttributeId id) {
+    reactor_->defNoninstantiatingAttr(owner, name, valueType, keyType, kind.flags,
+                                      MoxAttr::MoxAttrIntrospectionFlags(kind.introspection), id);
+  }
+
+  /** Makes the descriptor of a member that has parameters: a child, a collection of children, or a
+   *  function. */
+  void create(MoxType& owner, AttrTable const& table, KindFlags const& kind) {
+    auto const node = owner.type_Attr();
+    node->attrDel(table.name);
+    Ptr<MoxAttr> const keyAttr = table.elementKey ? node->attr(table.elementKey) : nullptr;
+    auto const attr =
+        node->attrIs(table.name, table.valueType(), keyAttr.ptr(), kind.flags, table.id);
+    if (table.keyType) attr->keyTypeIs(table.keyType());
+    for (auto const& argument : table.arguments) {
+      if (!argument.name) break;
+      attr->argNameQEnq(argument.name);
+      attr->argTypeQEnq(argument.typeName);
+    }
+    if (table.elementKey) {
+      attr->keyNameIs(table.elementKey);
+      attr->keyPosIs(0);
+    }
+    attr->introspectionFlagsIs(MoxAttr::MoxAttrIntrospectionFlags(kind.introspection));
+    announce(owner, attr);
+  }
+
+  void announce(MoxType& owner, Ptr<MoxAttr> const& attr) {
+    owner.attributeQEnq(attr);
+    reactor_->handleAttr(attr);
+    reactor_->handleAttrContextExit();
+  }
+
+  Ptr<IntrospectionReactor> const reactor_;
+};
+
+}  // namespace
+
+void ModuleTable::registerSchema() {
+  if (isRegistered || !IntrospectionReactor::isActive()) return;
+  // Set first: the registration calls itself through the descriptors that it asks for. After an
+  // exception, which the first caller gets, nothing is declared a second time.
+  isRegistered = true;
+  SchemaRegistration(IntrospectionReactor::global()).module(*this);
+}
+
+void ModuleTable::load() {
+  for (TypeGetter const fwkType : externalTypes) fwkType();
+  for (auto const& block : namespaces) {
+    forEachType(block, [](TypeTable& type) {
+      MoxType* const descriptor = type.fwkType();
+      if (type.kind == TypeKind::value) return;
+      for (auto& attribute : type.attributes) {
+        if (!attribute.nested)
+          attribute.handle = descriptor->type_Attr()->attr(attribute.name).ptr();
+      }
+    });
+  }
+  registerSchema();
+}
+
+}  // namespace Mox

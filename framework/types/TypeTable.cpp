@@ -1,0 +1,138 @@
+#include "framework/types/TypeTable.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Mox {
+namespace {
+
+/** The descriptor of a type of the model. */
+class TableType : public MoxType {
+ public:
+  TableType(TypeTable const& table, MoxType* base)
+      : MoxType(table.shortName(), base), table_(table) {
+    valueOpsIs(table.valueOps);
+  }
+
+  char const* attributeName(AttributeId id) const override {
+    AttrTable const* const attribute = table_.attribute(id);
+    return attribute ? attribute->name : nullptr;
+  }
+  Ptr<Entity> newEntity(Name const& name, Dir*) const override {
+    if (!table_.isCreatedByName) return nullptr;
+    void const* const argument = &name;
+    return ptrCast<Entity>(table_.create(&argument));
+  }
+
+ private:
+  TypeTable const& table_;
+};
+
+void readField(AttrTable const& field, void* value, String8::IteratorConst& it,
+               String8::IteratorConst const& end) {
+  ValueOps const& ops = *field.valueType()->valueOps();
+  try {
+    AnyValue const content(ops, [&](void* result) { ops.read(result, it, end); });
+    field.access.set(value, nullptr, content.ptr());
+  } catch (RangeException const& error) {
+    rethrowFromDeserializeAttr(error, field.name);
+  }
+}
+
+}  // namespace
+
+MoxType* TypeTable::fwkType() {
+  if (descriptor) return descriptor;
+  // The registration asks for the descriptors of the whole module, this one included.
+  module->registerSchema();
+  if (descriptor) return descriptor;
+  MoxType* const baseType = base ? base() : nullptr;
+  descriptor = new TableType(*this, baseType);
+  MoxType::typeNodeIs(descriptor, fullName);
+  if (baseType) baseType->derivedTypeQEnq(descriptor);
+  return descriptor;
+}
+
+char const* TypeTable::shortName() const {
+  char const* const colon = std::strrchr(fullName, ':');
+  return colon ? colon + 1 : fullName;
+}
+
+AttrTable const* TypeTable::attribute(AttributeId id) const {
+  auto const found = std::ranges::find_if(attributes, [id](AttrTable const& attribute) {
+    return attribute.id == id && attribute.kind != AttrKind::nestedType;
+  });
+  return id == 0 || found == attributes.end() ? nullptr : &*found;
+}
+
+void needSameArgument(PtrInterface const& child, char const* argument,
+                      Ptr<PtrInterface const> const& given,
+                      Ptr<PtrInterface const> const& current) {
+  if (given == current) return;
+  auto const* const entity = dynamic_cast<Entity const*>(&child);
+  throw NameInUseException(
+      "Reinstantiating the " +
+      (entity ? "entity with name " + valueToStrep(entity->name()) : "pointer interface") +
+      " where constructor parameter attribute _" + argument + " has a different value of " +
+      valueToStrepOfRawPtr(given.ptr(), typeid(Entity)) + " than the current value of " +
+      valueToStrepOfRawPtr(current.ptr(), typeid(Entity)) + " not allowed");
+}
+
+String8 valueText(TypeTable const& type, void const* value) {
+  String8 fields;
+  for (auto const& field : type.attributes) {
+    if (!field.access.set) continue;
+    AnyValue const content(*field.valueType()->valueOps(),
+                           [&](void* result) { field.access.get(value, nullptr, result); });
+    if (fields.length()) fields = fields + ", ";
+    fields = fields + "'" + field.name + "': " + content.text();
+  }
+  if (!fields.length()) return {};
+  return String8("Value('") + type.fullName + "', ** {" + fields + "})";
+}
+
+void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
+               String8::IteratorConst const& end) {
+  needString(it, end, (String8(" Value ( '") + type.fullName + "' , ** {").charPtr());
+  for (bool isFirst = true;; isFirst = false) {
+    needString(it, end, " ");
+    if (it.index() >= end.index()) {
+      throwRangeException(String8("premature end of value type ") + type.shortName());
+    }
+    if (*it == '}') break;
+    if (!isFirst) needString(it, end, ", ");
+    String8 const name = sequenceToValue(it, end, static_cast<String8*>(nullptr));
+    needString(it, end, " : ");
+    auto const field = std::ranges::find_if(type.attributes, [&](AttrTable const& attribute) {
+      return attribute.access.set && name == attribute.name;
+    });
+    if (field == type.attributes.end()) {
+      throwRangeException(String8(type.shortName()) + " has no such attribute: " + name);
+    }
+    readField(*field, value, it, end);
+  }
+  needString(it, end, "} ) ");
+}
+
+uint32_t enumInstance(TypeTable const& type, uint32_t number) {
+  for (auto const& constant : type.constants) {
+    if (constant.value == number) return number;
+  }
+  throwRangeException(type.localName);
+}
+
+uint32_t enumInstance(TypeTable const& type, String8 const& name) {
+  for (auto const& constant : type.constants) {
+    if (name == constant.name) return constant.value;
+  }
+  throwRangeException(type.shortName());
+}
+
+String8 enumString(TypeTable const& type, uint32_t value) {
+  for (auto const& constant : type.constants) {
+    if (constant.value == value) return constant.name;
+  }
+  return format("%s(%d)", type.localName, static_cast<int32_t>(value));
+}
+
+}  // namespace Mox
