@@ -48,4 +48,4 @@ target_sources(library_code PRIVATE
   model/PortKey.cpp
   model/PortVlanPam.cpp)
 target_include_directories(library_code PUBLIC ${generated})
-target_include_directories(IgmpSnooping INTERFACE ${generated})
+target_include_directories(IgmpSnooping INTERFACE $<BUILD_INTERFACE:${generated}>)

@@ -41,8 +41,7 @@ bool hasValue(Type const& type, std::string const& text) {
 
 class Checker {
  public:
-  Checker(Program& program, Module& module, Errors& errors)
-      : program_(program), module_(module), errors_(errors) {
+  Checker(Program& program, Module& module, Errors& errors) : module_(module), errors_(errors) {
     for (auto const& builtin : program.builtins) visible_.push_back(builtin.get());
     for (auto const& import : module.imports) addTypes(*program.modules.at(import.name));
     addTypes(module);
@@ -281,7 +280,6 @@ class Checker {
 
   void error(Place place, std::string const& message) { errors_.add(module_.file, place, message); }
 
-  Program& program_;
   Module& module_;
   Errors& errors_;
   std::vector<Type const*> visible_;

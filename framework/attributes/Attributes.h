@@ -221,7 +221,7 @@ class Attributes : public Base {
    * given. What handlers have added meanwhile leaves unheard. */
   template <class ForEach>
   void moxTeardown(ForEach forEach) {
-    auto const del = [this](auto& field, AttributeId id) { teardownField(field, id); };
+    auto const del = [this](auto& field, AttributeId id) { this->teardownField(field, id); };
     forEach(del);
     this->moxNotifieesDelAll();
     forEach(del);
