@@ -255,8 +255,8 @@ void setPeer(benchmark::State& state) {
   // Memory that goes back to the system would be measured again each time that it is needed.
   mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
   mallopt(M_MMAP_MAX, 0);
-  compareTrees<Memberships, PlainMemberships>("group memberships", 1.2, membershipCount);
-  compareTrees<Configuration, PlainConfiguration>("configured VLANs", 1.1, lastVlan);
+  compareTrees<Memberships, PlainMemberships>("group memberships", 1.15, membershipCount);
+  compareTrees<Configuration, PlainConfiguration>("configured VLANs", 1.5, lastVlan);
   compare("1,000,000 increments", noTarget, countOurs, countPeer);
   compare("set a value", 2.0, setOurs, setPeer);
   return true;

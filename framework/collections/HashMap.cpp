@@ -6,7 +6,7 @@ namespace Mox {
 
 Ptr<PtrInterface> HashMapGeneric::newMemberG(Ptr<PtrInterface> const& entry) {
   // Growth comes first: without memory for it the chains get longer, and nothing fails.
-  if (count >= bucketCount()) logSizeIs(logSize_ + 1);
+  growIfFull();
   uint32_t const hash = keyOps_->hash(entry.ptr());
   uint32_t const bucket = bucketOf(hash);
   PtrInterface* previous = nullptr;
@@ -44,7 +44,7 @@ bool HashMapGeneric::deleteMember(Ptr<PtrInterface> const& entry) {
   }
   if (!linked) return false;
   unlink(previous, bucket, linked);
-  if (logSize_ > 0 && count < bucketCount() / 8) logSizeIs(logSize_ - 1);
+  shrinkIfSparse();
   return true;
 }
 
@@ -130,6 +130,16 @@ void HashMapGeneric::relink(PtrInterface* previous, uint32_t bucket, PtrInterfac
   if (PtrInterface* const old = std::exchange(buckets_[bucket], next)) old->referencesDec();
 }
 
+void HashMapGeneric::growIfFull() {
+  if (count < builtInRoom || count < bucketCount()) return;
+  logSizeIs(logSize_ == 0 ? minLogSize : logSize_ + 1);
+}
+
+void HashMapGeneric::shrinkIfSparse() {
+  if (count >= bucketCount() / 8) return;
+  logSizeIs(logSize_ == minLogSize ? 0 : logSize_ - 1);
+}
+
 void HashMapGeneric::logSizeIs(uint8_t logSize) {
   if (logSize == maxLogSize) return;
   PtrInterface** const buckets =
@@ -143,26 +153,24 @@ void HashMapGeneric::logSizeIs(uint8_t logSize) {
   for (uint32_t i = 0; i < oldCount; ++i) {
     PtrInterface* const chain = std::exchange(old[i], nullptr);
     if (!chain) continue;
-    grows ? split(chain, buckets + 2 * i) : join(chain, buckets[i / 2]);
+    grows ? split(chain) : join(chain, buckets[bucketOf(link(chain).hash_)]);
   }
   if (old != &onlyBucket_) delete[] old;
 }
 
-/** Cuts a chain where the bit of the hash that now counts changes. The buckets take over the holds
- * of the chain. */
-void HashMapGeneric::split(PtrInterface* chain, PtrInterface** buckets) {
-  uint32_t const bit = 1u << (32 - logSize_);
-  PtrInterface* last = nullptr;
-  PtrInterface* next = chain;
-  while (next && !(link(next).hash_ & bit)) {
-    last = next;
-    next = link(next).next_;
+/** Cuts a chain wherever the next entry belongs to another bucket. The buckets take over the
+ * references that the chain held. */
+void HashMapGeneric::split(PtrInterface* chain) {
+  uint32_t bucket = bucketOf(link(chain).hash_);
+  buckets_[bucket] = chain;
+  for (PtrInterface* last = chain; PtrInterface* const next = link(last).next_; last = next) {
+    uint32_t const nextBucket = bucketOf(link(next).hash_);
+    if (nextBucket == bucket) continue;
+    bucket = nextBucket;
+    next->referencesInc();
+    buckets_[bucket] = next;
+    keyOps_->setNext(last, nullptr);
   }
-  if (last) buckets[0] = chain;
-  buckets[1] = next;
-  if (!last || !next) return;
-  next->referencesInc();
-  keyOps_->setNext(last, nullptr);
 }
 
 /** Appends a chain to what is in the bucket. */

@@ -157,6 +157,10 @@ class HashMapGeneric {
  private:
   /** How many buckets ahead of a walk the first entry is fetched into the cache. */
   static constexpr int32_t fetchAhead = 16;
+  /** Most maps stay tiny, and so never allocate: the built-in bucket takes this many entries. The
+   *  first array then has 16 buckets, which spares small maps the steps in between. */
+  static constexpr uint32_t builtInRoom = 4;
+  static constexpr uint8_t minLogSize = 4;
   static constexpr uint8_t maxLogSize = 30;
 
   uint32_t bucketCount() const { return 1u << logSize_; }
@@ -168,8 +172,10 @@ class HashMapGeneric {
   PtrInterface* after(PtrInterface const* entry) const;
   void unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry);
   void relink(PtrInterface* previous, uint32_t bucket, PtrInterface* next);
+  void growIfFull();
+  void shrinkIfSparse();
   void logSizeIs(uint8_t logSize);
-  void split(PtrInterface* chain, PtrInterface** buckets);
+  void split(PtrInterface* chain);
   void join(PtrInterface* chain, PtrInterface*& bucket);
 
   HashMapVTableGeneric const* keyOps_;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <map>
 #include <vector>
 
 namespace Mox {
@@ -31,6 +32,29 @@ TEST(HashMap, WalksInOrderOfReversedHashes) {
   for (uint32_t k = 0; k < 16; ++k) map.newMemberG(make<Number>(k));
   EXPECT_EQ(keys(map),
             (std::vector<uint32_t>{0, 8, 4, 12, 2, 10, 6, 14, 1, 9, 5, 13, 3, 11, 7, 15}));
+}
+
+// On the way the map leaves its built-in bucket, doubles, and returns to that bucket.
+TEST(HashMap, KeepsItsOrderAtEverySize) {
+  Numbers map;
+  std::map<uint32_t, uint32_t> keysByHash;
+  for (uint32_t step = 0; step < 140; ++step) {
+    uint32_t const key = mix(step % 70);
+    if (step < 70) {
+      map.newMemberG(make<Number>(key));
+      keysByHash[bitReverse(key)] = key;
+    } else {
+      ASSERT_TRUE(map.deleteMember(Ptr<Number>(map[key])));
+      keysByHash.erase(bitReverse(key));
+    }
+    std::vector<uint32_t> expected;
+    for (auto const& [hash, kept] : keysByHash) {
+      ASSERT_TRUE(map[kept]) << "step " << step;
+      ASSERT_EQ(map[kept]->references(), 1u);
+      expected.push_back(kept);
+    }
+    ASSERT_EQ(keys(map), expected) << "step " << step;
+  }
 }
 
 // Some members read their key from another object.
