@@ -15,7 +15,7 @@ class ListenerOf : public Base {
   }
 
  protected:
-  ListenerOf() : Base(1 << 26) {}
+  ListenerOf() : Base(Base::Mox_BitSet::writableNotificationBit) {}
 };
 
 /** Where a listener that postpones the news of a collection keeps the key of what has changed. */

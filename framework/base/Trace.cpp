@@ -74,6 +74,7 @@ void TraceHandle::write(int level, char const* file, int line, char const* funct
 }
 
 void traceException(char const* where) {
+  if (!std::current_exception()) return;
   // Tracing allocates, and may itself fail for want of memory.
   try {
     try {

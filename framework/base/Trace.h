@@ -63,7 +63,8 @@ template <class Write>
   handle.write(level, file, line, function, words.str());
 }
 
-/** Traces the exception that is being handled, and where it was stopped. */
+/** Traces the exception that is being handled, if there is one, and where it was stopped. Raises
+ *  nothing. */
 void traceException(char const* where);
 
 /** Runs `action`. An exception is traced and goes no further: for places where one would end the

@@ -1,6 +1,7 @@
 #include "framework/objects/Listener.h"
 
 #include <array>
+#include <cstdio>
 #include <memory>
 
 #include "framework/base/Trace.h"
@@ -8,8 +9,12 @@
 
 namespace Mox {
 
+static_assert(alignof(ListRaw) >= 4, "a listener keeps two bits beside the address of its list");
+static_assert(sizeof(PtrInterface::NotifieeConst) <= 5 * sizeof(void*) + 8,
+              "every replicated entity pays for a listener");
+
 PtrInterface::NotifieeConst::~NotifieeConst() {
-  if (list_) list_->leave(*this);
+  if (list()) list()->leave(*this);
   if (notifier_ && countsNotifier()) notifier_->referencesDec();
 }
 
@@ -20,40 +25,40 @@ void PtrInterface::NotifieeConst::hasNotificationActiveIs(bool on) {
     if (flags_.has(wasRegisteredBit)) isRegisteredNotifieeIs(true);
     return;
   }
-  flags_.bitIs(wasRegisteredBit, registered_);
+  flags_.bitIs(wasRegisteredBit, isRegisteredNotifiee());
   isRegisteredNotifieeIs(false);
 }
 
 void PtrInterface::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
-  if (registered == registered_) return;
-  if (list_) list_->leave(*this);
-  registered_ = registered;
-  if (list_) list_->enter(*this);
+  if (registered == isRegisteredNotifiee()) return;
+  if (list()) list()->leave(*this);
+  stateBitIs(registeredBit, registered);
+  if (list()) list()->enter(*this);
 }
 
-void PtrInterface::NotifieeConst::notifierMove(PtrInterface const* notifier, ListRaw* list) {
+void PtrInterface::NotifieeConst::notifierMove(PtrInterface const* notifier, ListRaw* newList) {
   if (notifier == notifier_) return;
   // The old notifier lives until the listener has left its list, and dies at the end if this was
   // its last holder.
   Ptr<PtrInterface const> const old(notifier_);
-  if (list_) list_->leave(*this);
+  if (list()) list()->leave(*this);
   if (old && countsNotifier()) old->referencesDec();
   notifier_ = notifier;
-  list_ = list;
+  listIs(newList);
   if (notifier && countsNotifier()) notifier->referencesInc();
-  if (list_) list_->enter(*this);
+  if (list()) list()->enter(*this);
 }
 
 void PtrInterface::NotifieeConst::isWeakReferenceIs(bool weak) {
-  if (weak == weak_) return;
+  if (weak == isWeakReference()) return;
   Ptr<PtrInterface const> const notifier(notifier_);
   // A registered listener keeps its place among those that are called.
-  bool const changesChain = list_ && !registered_;
-  if (changesChain) list_->leave(*this);
+  bool const changesChain = list() && !isRegisteredNotifiee();
+  if (changesChain) list()->leave(*this);
   if (notifier && countsNotifier()) notifier->referencesDec();
-  weak_ = weak;
+  stateBitIs(weakBit, weak);
   if (notifier && countsNotifier()) notifier->referencesInc();
-  if (changesChain) list_->enter(*this);
+  if (changesChain) list()->enter(*this);
 }
 
 void PtrInterface::NotifieeConst::handleChange(AttributeId id, void const*) {
@@ -65,16 +70,17 @@ void PtrInterface::NotifieeConst::onNotificationException() {
 }
 
 void PtrInterface::NotifieeConst::onNotificationException(AttributeId id) {
-  traceException(format("a listener's handler of attribute %u", id).charPtr());
+  // The text is made on the stack, because the handler may have failed for want of memory.
+  char where[64];
+  std::snprintf(where, sizeof where, "a listener's handler of attribute %u", id);
+  traceException(where);
 }
 
 void ListRaw::enter(L const& listener) {
-  if (!listener.registered_) {
-    // One that counts its notifier keeps it alive, unless that is being destroyed already.
-    if (!listener.weak_ && !listener.notifier_->isBeingDisposed()) return;
-    listener.next_ = silent_;
-    silent_ = &listener;
-    return;
+  if (!listener.isRegisteredNotifiee()) {
+    // A listener that counts its notifier need not be told of its death, unless that is under way.
+    if (!listener.isWeakReference() && !listener.notifier_->isBeingDisposed()) return;
+    return prepend(listener, silent_);
   }
   // Replication hears of a change before anybody who may react to it.
   auto const* const entity = dynamic_cast<Entity const*>(listener.notifier_);
@@ -89,28 +95,30 @@ void ListRaw::enter(L const& listener) {
 }
 
 void ListRaw::enterAtHead(L const& listener) {
-  listener.next_ = head;
-  head = &listener;
+  prepend(listener, head);
   if (!tail) tail = &listener;
 }
 
 void ListRaw::enterAtTail(L const& listener) {
-  listener.next_ = nullptr;
+  listener.previous_ = tail;
   (tail ? tail->next_ : head) = &listener;
   tail = &listener;
 }
 
+void ListRaw::prepend(L const& listener, L const*& first) {
+  if (first) first->previous_ = &listener;
+  listener.next_ = std::exchange(first, &listener);
+}
+
 void ListRaw::leave(L const& listener) {
-  L const** link = listener.registered_ ? &head : &silent_;
-  L const* previous = nullptr;
-  while (*link && *link != &listener) {
-    previous = *link;
-    link = &previous->next_;
-  }
-  if (!*link) return;
-  *link = listener.next_;
-  listener.next_ = nullptr;
-  if (!listener.registered_) return;
+  L const*& first = listener.isRegisteredNotifiee() ? head : silent_;
+  bool const isChained = listener.previous_ || first == &listener;
+  if (listener.list() != this || !isChained) return;
+  L const* const previous = std::exchange(listener.previous_, nullptr);
+  L const* const next = std::exchange(listener.next_, nullptr);
+  (previous ? previous->next_ : first) = next;
+  if (next) next->previous_ = previous;
+  if (!listener.isRegisteredNotifiee()) return;
   if (tail == &listener) tail = previous;
   ++version;
   --count;
@@ -128,11 +136,11 @@ void ListRaw::forget(L const* first) {
   while (first) {
     auto& listener = const_cast<L&>(*first);
     first = listener.next_;
-    listener.next_ = nullptr;
+    listener.next_ = listener.previous_ = nullptr;
     // A listener that counts it has come while the notifier was being destroyed.
     if (listener.countsNotifier()) listener.notifier_->referencesDec();
     listener.notifier_ = nullptr;
-    listener.list_ = nullptr;
+    listener.listIs(nullptr);
   }
 }
 

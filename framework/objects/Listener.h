@@ -19,6 +19,10 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   /** Notification flags, and state that subclasses keep in the same word. */
   class Mox_BitSet {
    public:
+    /** Every listener of the model starts with this. A stream adapter writes only while it is set.
+     */
+    static constexpr uint32_t writableNotificationBit = 1 << 26;
+
     constexpr Mox_BitSet(uint32_t bits = 0) : bits_(bits) {}
     static constexpr Mox_BitSet notificationBitMask() { return 0xfa8fffff; }
 
@@ -47,7 +51,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   virtual bool isStreamAdapter() const { return false; }
 
   virtual void isRegisteredNotifieeIs(bool registered) const;
-  bool isRegisteredNotifiee() const { return registered_; }
+  bool isRegisteredNotifiee() const { return state_ & registeredBit; }
   virtual void mox_bitSetIs(Mox_BitSet flags) { flags_.notificationFlagsIs(flags); }
   Mox_BitSet mox_bitSet() const { return flags_; }
   /** The notifier's name, if it has one. */
@@ -60,7 +64,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
 
   /** A weak listener keeps no reference on its notifier, and loses it when the notifier dies. */
   void isWeakReferenceIs(bool weak);
-  bool isWeakReference() const { return weak_; }
+  bool isWeakReference() const { return state_ & weakBit; }
 
   /** Every change arrives here; `key` points to the key of a collection's entry. The classes of the
    *  model pass it to the handler of the attribute. Override it to hear all changes in one place.
@@ -79,7 +83,8 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   virtual ActivityConfig const* moxFwkActivity() const { return nullptr; }
   virtual ActivitySm* actsm() { return nullptr; }
 
-  /** A handler of this listener has thrown; called while the exception is being handled. */
+  /** A handler of this listener has thrown. The dispatch calls this while the exception is being
+   *  handled. The default traces it and raises nothing, so that the later listeners are told. */
   virtual void onNotificationException();
   virtual void onNotificationException(AttributeId id);
   virtual void handleNotificationException(AttributeId id) { onNotificationException(id); }
@@ -93,25 +98,34 @@ class PtrInterface::NotifieeConst : public PtrInterface {
     flagIs(notificationActiveBit, true);
   }
 
-  /** Leaves the old notifier and its list, then joins the new ones. `list` is null for a notifier
-   *  that keeps no listeners. */
-  void notifierMove(PtrInterface const* notifier, ListRaw* list);
+  /** Leaves the old notifier and its list, then joins the new ones. `newList` is null for a
+   * notifier that keeps no listeners. */
+  void notifierMove(PtrInterface const* notifier, ListRaw* newList);
 
  private:
   friend ListRaw;
   friend class SnapshotIterator;
   static constexpr uint32_t wasRegisteredBit = 1 << 19;
+  static constexpr uintptr_t weakBit = 1;
+  static constexpr uintptr_t registeredBit = 2;
+  static constexpr uintptr_t stateBits = weakBit | registeredBit;
+
+  /** The notifier's list. Null without a notifier, or with one that keeps no listeners. */
+  ListRaw* list() const { return reinterpret_cast<ListRaw*>(state_ & ~stateBits); }
+  void listIs(ListRaw* list) { state_ = reinterpret_cast<uintptr_t>(list) | (state_ & stateBits); }
+  void stateBitIs(uintptr_t bit, bool on) const { state_ = on ? state_ | bit : state_ & ~bit; }
 
   /** A weak listener without a list would never learn of its notifier's death. */
-  bool countsNotifier() const { return !weak_ || !list_; }
+  bool countsNotifier() const { return !isWeakReference() || !list(); }
 
   Mox_BitSet flags_;
   PtrInterface const* notifier_ = nullptr;
-  ListRaw* list_ = nullptr;
-  /** In the list, whichever of its chains the listener is on. */
+  /** The address of the list, with `stateBits` in the low bits that its alignment leaves free. They
+   *  share a word because every replicated entity has a listener. */
+  mutable uintptr_t state_ = 0;
+  /** The neighbours on whichever of the list's two chains the listener stands. */
   mutable NotifieeConst const* next_ = nullptr;
-  bool weak_ = false;
-  mutable bool registered_ = false;
+  mutable NotifieeConst const* previous_ = nullptr;
 };
 
 class PtrInterface::Notifiee : public PtrInterface::NotifieeConst {
@@ -144,7 +158,7 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   void deleteAll();
 
   void enter(L const& listener);
-  /** Does nothing when the listener is not here. */
+  /** Takes constant time. Does nothing when the listener is not in this list. */
   void leave(L const& listener);
 
  private:
@@ -153,6 +167,7 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   void dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const;
   void enterAtHead(L const& listener);
   void enterAtTail(L const& listener);
+  static void prepend(L const& listener, L const*& first);
   static void forget(L const* first);
 
   L const* silent_ = nullptr;

@@ -171,6 +171,29 @@ TEST_F(ListenerTest, OutlivesAWeaklyHeldNotifier) {
   }
 }
 
+// Listeners that are not registered have a chain of their own, which others leave at any place.
+TEST_F(ListenerTest, LosesAWeaklyHeldNotifierWhoeverHasLeftBefore) {
+  std::vector<Ptr<Listener>> listeners;
+  for (int i = 0; i < 7; ++i) {
+    listeners.push_back(listener("weak"));
+    listeners.back()->isRegisteredNotifieeIs(false);
+    listeners.back()->isWeakReferenceIs(true);
+  }
+  for (int const leaving : {3, 2, 6, 0}) listeners[leaving] = nullptr;
+  speaker = nullptr;
+  for (int const staying : {1, 4, 5}) EXPECT_EQ(listeners[staying]->notifier(), nullptr);
+}
+
+TEST_F(ListenerTest, MayBeToldOfAnExceptionThatIsOver) {
+  auto const plain = make<Entity::MoxNboAttrLogSa>();
+  auto const tell = [&] {
+    plain->handleNotificationException();
+    plain->handleNotificationException(attribute);
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(tell(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(ListenerTest, LeavesItsNotifierWhenItDies) {
   for (bool const registered : {false, true}) {
     for (bool const weak : {false, true}) {
