@@ -60,7 +60,7 @@ constexpr char valueMapAccessors[] =
   ${V} ${x}Del(${PK} key) { return moxValueDel(${x}_, key, ${id}); }
   ${V} ${x}Del(${Map}::Iterator& it) { return moxValueDel(${x}_, it, ${id}); }
   void ${x}DelAll() { moxValueDelAll(${x}_, ${id}); }
-  void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
+  void ${x}Notify(${PK} key) { moxEntryNotify(key, ${id}); }
   ${Map} const& ${x}Map() const { return ${x}_; }
   ${Map}& ${x}Map() { return ${x}_; }
 )";
@@ -92,7 +92,7 @@ constexpr char childMapAccessors[] =
   void ${x}DelAll() {
     moxChildDelAll(${x}_, [this](auto& it) { ${x}Del(it); });
   }
-  ${virtual}void ${x}Notify(${PK} key) { moxNotify(${id}, &key); }
+  ${virtual}void ${x}Notify(${PK} key) { moxEntryNotify(key, ${id}); }
   ${Map} const& ${x}Map() const { return ${x}_; }
   ${Map}& ${x}Map() { return ${x}_; }
 )";
@@ -107,7 +107,9 @@ constexpr KindTemplate childTemplate{"child",
     return moxChildIs(${x}_, ${id}, [&](${T}&${old}) { return ${isSame}; },
                       [&] { return new${X}(${arguments}); });
   }
-  Mox::Ptr<${T}> new${X}(${create}) { return moxNewChild(Mox::make<${T}>(${construct}), ${id}); }
+  Mox::Ptr<${T}> new${X}(${create}) {
+    return moxNewChild(${x}_, Mox::make<${T}>(${construct}), ${id});
+  }
   Mox::Ptr<${T}> ${x}Del() { return moxChildDel(${x}_, ${id}); }
 )",
                                      "  Mox::Ptr<${T}> ${x}_;\n",
@@ -330,7 +332,7 @@ class AttributeWords {
   static std::string ownerFor(Type const& child, Reference const& argument) {
     Attribute const* const attribute = child.attribute(argument.name);
     bool const isCounted = attribute && attribute->kind == Kind::referenceArgument;
-    return isCounted ? "isBeingDisposed() ? nullptr : this" : "this";
+    return isCounted ? "isBeingDestroyed() ? nullptr : this" : "this";
   }
 
   std::string keyOf(Type const& child, std::vector<std::string> const& arguments) const {

@@ -164,14 +164,20 @@ TEST(Configuration, TellsEveryListenerTheKeyOfAnEntryThatAHandlerDeletes) {
     void onHostKey(Proxy::PortKey const& key) override { config->hostKeyDel(key); }
     AdapterVlanConfig* const config;
   };
-  auto const config = make<AdapterVlanConfig>(10);
-  Proxy::PortKey const key("Vlan10Ethernet1");
-  config->hostKeyIs(key, false);
-  auto const first = make<Listener>(config);
-  auto const second = make<Recorder<AdapterVlanConfig>>(config);
-  config->hostKeyIs(config->hostKeyMap()[key]->key, true);
-  EXPECT_EQ(config->hostKeyMap().count, 0u);
-  EXPECT_EQ(second->heard(), Heard(2, "hostKey[" + std::string(valueToStrep(key).view()) + "]"));
+  std::function<void(AdapterVlanConfig&, Proxy::PortKey const&)> const announcements[] = {
+      [](auto& config, auto& key) { config.hostKeyIs(key, true); },
+      [](auto& config, auto& key) { config.hostKeyNotify(key); },
+  };
+  for (auto const& announce : announcements) {
+    auto const config = make<AdapterVlanConfig>(10);
+    Proxy::PortKey const key("Vlan10Ethernet1");
+    config->hostKeyIs(key, false);
+    auto const first = make<Listener>(config);
+    auto const second = make<Recorder<AdapterVlanConfig>>(config);
+    announce(*config, config->hostKeyMap()[key]->key);
+    EXPECT_EQ(config->hostKeyMap().count, 0u);
+    EXPECT_EQ(second->heard(), Heard(2, "hostKey[" + std::string(valueToStrep(key).view()) + "]"));
+  }
 }
 
 /** Answers the first deletions of VLANs with new ones, and keeps those. */
@@ -210,6 +216,41 @@ TEST(Configuration, LeavesNoChildWithADeadParent) {
   config = nullptr;
   ASSERT_EQ(listener->added.size(), 20u);
   for (auto const& vlan : listener->added) EXPECT_EQ(vlan->parent(), nullptr);
+}
+
+TEST(Configuration, OwnsASingleChildThatIsMadeDirectly) {
+  auto config = configFactory("snooping");
+  Ptr<GlobalQuerierConfig> const old = config->globalQuerierConfigIs();
+  auto const listener = make<Recorder<Config>>(config);
+  listener->isWeakReferenceIs(true);
+  auto const child = config->newGlobalQuerierConfig();
+  EXPECT_EQ(config->globalQuerierConfig(), child);
+  EXPECT_EQ(child->parent(), config);
+  EXPECT_EQ(old->parent(), nullptr);
+  EXPECT_EQ(config->writeCounter(), 1u);
+  EXPECT_THAT(listener->heard(), ElementsAre());
+  config = nullptr;
+  EXPECT_EQ(child->parent(), nullptr);
+}
+
+TEST(Configuration, MakesWholeContextsWhenAListenerHasRevivedIt) {
+  struct Reviving : Recorder<IgmpProtocolConfig> {
+    using Recorder::Recorder;
+    void onZeroReferences() override {
+      if (!dying) return;
+      revived = std::exchange(dying, nullptr);
+      revived->contextConfigIs(10);
+    }
+    IgmpProtocolConfig* dying = nullptr;
+    Ptr<IgmpProtocolConfig> revived;
+  };
+  auto protocol = igmpProtocolConfigFactory("igmp");
+  auto const listener = make<Reviving>(protocol);
+  listener->dying = protocol.ptr();
+  listener->isWeakReferenceIs(true);
+  protocol = nullptr;
+  ASSERT_TRUE(listener->revived);
+  EXPECT_EQ(listener->revived->contextConfigDel(10)->protocol(), listener->revived);
 }
 
 // A context counts its protocol, and so would keep one that is half destroyed.

@@ -55,6 +55,15 @@ class Attributes : public Base {
     return sum;
   }
 
+  // Collections of either kind.
+
+  /** Announces an entry. The key is a copy, because the caller may have passed the entry's own, and
+   *  a handler may delete the entry. */
+  template <class K>
+  void moxEntryNotify(K const key, AttributeId id) const {
+    this->moxNotify(id, &key);
+  }
+
   // Collections of values. `Map` is a HashMap or a RbTreeMap.
 
   /** The default value for an absent key. */
@@ -183,9 +192,12 @@ class Attributes : public Base {
 
   // Single children.
 
-  /** Attaches a new child, which then takes its place in the field. */
+  /** Attaches a new child, and the old one leaves. Only a child in the field may have this parent,
+   *  because the teardown finds no other. */
   template <class Child>
-  Ptr<Child> moxNewChild(Ptr<Child> const& child, AttributeId id) {
+  Ptr<Child> moxNewChild(Ptr<Child>& field, Ptr<Child> const& child, AttributeId id) {
+    Ptr<Child> const old = std::exchange(field, child);
+    if (old) detach(*old);
     parentAttrSet(*child, id);
     attach(*child, this);
     return child;
@@ -195,13 +207,14 @@ class Attributes : public Base {
    *  arguments. */
   template <class Child, class IsSame, class Create>
   ValidPtr<Child> moxChildIs(Ptr<Child>& field, AttributeId id, IsSame isSame, Create create) {
-    if (field) {
+    Ptr<Child> const old = field;
+    if (old && isSame(*old)) {
       this->writeCounterInc();
-      if (isSame(*field)) return field;
-      detach(*field);
+      return old;
     }
     ValidPtr<Child> const child(create());
-    Ptr<Child> const old = std::exchange(field, child);
+    // A replacement counts as two changes: one child leaves, and one comes.
+    if (old) this->writeCounterInc();
     written(id);
     return child;
   }

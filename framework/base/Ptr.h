@@ -9,6 +9,9 @@ namespace Mox {
 
 [[noreturn]] void throwRangeException(char const* message);
 
+template <class T>
+class ValidPtr;
+
 /** Owns one reference on its target, unless it is null. */
 template <class T>
 class Ptr {
@@ -23,6 +26,10 @@ class Ptr {
   template <class U>
   requires std::convertible_to<U*, T*> Ptr(Ptr<U>&& other)
   noexcept : p_(other.release()) {}
+  /** A `ValidPtr` is copied where others are moved, because it may not become null. */
+  template <class U>
+  requires std::convertible_to<U*, T*> Ptr(ValidPtr<U>&& other)
+  noexcept : Ptr(other.ptr()) {}
   ~Ptr() {
     if (p_) p_->referencesDec();
   }
@@ -41,6 +48,11 @@ class Ptr {
   Ptr& operator=(Ptr&& other) noexcept {
     Ptr old(std::move(other));
     std::swap(p_, old.p_);
+    return *this;
+  }
+  template <std::same_as<T> U>
+  Ptr& operator=(ValidPtr<U>&& other) noexcept {
+    ptrAssign(other.ptr());
     return *this;
   }
 
@@ -96,6 +108,11 @@ class ValidPtr : public Ptr<T> {
   ValidPtr(T* p) : ValidPtr(Ptr<T>(p)) {}
   ValidPtr(ValidPtr const&) = default;
   ValidPtr& operator=(ValidPtr const&) = default;
+
+ private:
+  // These could make the pointer null.
+  using Ptr<T>::ptrAssign;
+  using Ptr<T>::release;
 };
 
 /** Creates an object and adopts the reference that comes with it. */

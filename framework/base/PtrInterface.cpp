@@ -12,6 +12,7 @@ void PtrInterface::handleZeroRef() const {
     flagIs(doNotDisposeBit, true);
     contained("zeroReferencesIs", [&] { self->zeroReferencesIs(true); });
     if (references() == 0) {
+      flagIs(destructionBit, true);
       delete self;
       return;
     }

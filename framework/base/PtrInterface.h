@@ -33,13 +33,19 @@ class VFPtrInterface {
   /** From now on the object stays, also when threads that count it at the same time lose counts. */
   void neverDispose() const { word_.store(doNotDisposeBit | permanentCount); }
   /** Who finds that nobody else has a reference sees all that the others did to the object. */
-  uint32_t references() const { return word_.load(std::memory_order_acquire) & countBits; }
+  uint32_t references() const {
+    uint32_t const word = word_.load(std::memory_order_acquire);
+    return word & (isDying(word) ? countBits & ~destructionBit : countBits);
+  }
 
  protected:
   static constexpr uint32_t countBits = 0x1fffffff;
   /** No object has so many references. The highest bit stays set whatever is lost on the way. */
   static constexpr uint32_t permanentCount = 0x18000000;
   static constexpr uint32_t permanentBit = 0x10000000;
+  /** A dying object has few references, so this bit of its count is free to tell that its
+   *  destructors have begun. */
+  static constexpr uint32_t destructionBit = 0x08000000;
   static constexpr uint32_t notificationActiveBit = 0x20000000;
   /** The object is being disposed of, or never is: releases start nothing. */
   static constexpr uint32_t doNotDisposeBit = 0x40000000;
@@ -114,8 +120,11 @@ class PtrInterface : public VFPtrInterface {
   bool moxMarkedForDeletion() const { return hasFlag(markedForDeletionBit); }
   void moxMarkedForDeletionIs(bool on) const { flagIs(markedForDeletionBit, on); }
 
-  /** From the loss of the last reference on. */
+  /** True from the loss of the last reference on. `zeroReferencesIs` may still revive the object.
+   */
   bool isBeingDisposed() const { return isDying(word()); }
+  /** True while the destructors run: no reference that is taken now may outlast them. */
+  bool isBeingDestroyed() const { return isBeingDisposed() && hasFlag(destructionBit); }
 
  protected:
   PtrInterface() = default;

@@ -67,6 +67,20 @@ TEST(Ptr, TakesATargetThatOnlyTheOldOneHeld) {
   EXPECT_EQ(object->references(), 1u);
 }
 
+TEST(ValidPtr, KeepsItsTargetWhenItIsMoved) {
+  int deaths = 0;
+  ValidPtr<Object> valid(make<Object>(deaths));
+  Ptr<Object> const same = std::move(valid);
+  Ptr<PtrInterface const> const base = std::move(valid);
+  ValidPtr<Object> const twin = std::move(valid);
+  Ptr<Object> assigned;
+  assigned = std::move(valid);
+  Ptr<PtrInterface const> assignedBase;
+  assignedBase = std::move(valid);
+  ASSERT_TRUE(valid);
+  EXPECT_EQ(valid->references(), 6u);
+}
+
 TEST(ValidPtr, IsNeverNull) {
   int deaths = 0;
   auto const object = make<Object>(deaths);
@@ -109,6 +123,19 @@ TEST(Disposal, IsCalledOffWhenTheObjectIsTakenUpAgain) {
 
   keeper->atZero = nullptr;
   keeper = nullptr;
+  EXPECT_EQ(deaths, 1);
+}
+
+TEST(Disposal, BecomesFinalWithTheDestructors) {
+  int deaths = 0;
+  auto object = make<Object>(deaths);
+  object->atZero = [](Object& o) { EXPECT_FALSE(o.isBeingDestroyed()); };
+  object->atDestruction = [](Object& o) {
+    Ptr<Object> const held(&o);
+    EXPECT_TRUE(o.isBeingDestroyed());
+    EXPECT_EQ(o.references(), 1u);
+  };
+  object = nullptr;
   EXPECT_EQ(deaths, 1);
 }
 
