@@ -17,8 +17,19 @@ struct KindTemplate {
   enum { noHandler, oneHandler, keyedHandlers } handlers = noHandler;
 };
 
-constexpr char valueAccess[] = "Mox::access<&${Owner}::${x}_, ${id}>()";
 constexpr char getterAccess[] = "Mox::accessBy<&${Owner}::${x}>()";
+constexpr char valueAccess[] = "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()";
+constexpr char constantAccess[] = "Mox::constantAccess([]() -> ${T} { return ${value}; })";
+constexpr char valueMapAccess[] =
+    "Mox::valueMapAccess<&${Owner}::${x}_, &${Owner}::${x}, &${Owner}::${x}Is, "
+    "Mox::taking<${PK}>(&${Owner}::${x}Del)>()";
+constexpr char childMapAccess[] =
+    "Mox::childMapAccess<&${Owner}::${x}_, &${Owner}::${x}, &${Owner}::${x}Is, "
+    "Mox::taking<${PK}>(&${Owner}::${x}Del)>()";
+constexpr char childAccess[] =
+    "Mox::childAccess<&${Owner}::${x}, &${Owner}::${x}Is, &${Owner}::${x}Del>()";
+constexpr char functionAccess[] =
+    "Mox::functionAccess<Mox::taking<${parameterTypes}>(&${Owner}::${x})>()";
 
 constexpr KindTemplate valueTemplate{"value",
                                      R"(  ${T} ${x}() const { return moxGet(${x}_); }
@@ -32,8 +43,8 @@ constexpr KindTemplate handWrittenValueTemplate{
     R"(  ${T} ${x}() const { return moxGet(${x}_); }
   void ${x}Is(${P} value);
 )",
-    "  static constexpr Mox::AttributeId ${x}Id = ${id};\n  ${T} ${x}_${initial};\n",
-    "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()", KindTemplate::oneHandler};
+    "  static constexpr Mox::AttributeId ${x}Id = ${id};\n  ${T} ${x}_${initial};\n", valueAccess,
+    KindTemplate::oneHandler};
 
 constexpr KindTemplate computedTemplate{"computed",
                                         R"(  ${T} ${x}() const;
@@ -66,10 +77,10 @@ constexpr char valueMapAccessors[] =
 )";
 
 constexpr KindTemplate valueMapTemplate{"valueMap", valueMapAccessors, "  ${Map} ${x}_;\n",
-                                        valueAccess, KindTemplate::keyedHandlers};
+                                        valueMapAccess, KindTemplate::keyedHandlers};
 
 constexpr KindTemplate referenceMapTemplate{"referenceMap", valueMapAccessors, "  ${Map} ${x}_;\n",
-                                            valueAccess, KindTemplate::keyedHandlers};
+                                            valueMapAccess, KindTemplate::keyedHandlers};
 
 // Counters also have these.
 constexpr char increment[] = "  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }\n";
@@ -98,8 +109,7 @@ constexpr char childMapAccessors[] =
 )";
 
 constexpr KindTemplate childMapTemplate{"childMap", childMapAccessors, "  ${Map} ${x}_;\n",
-                                        "Mox::access<&${Owner}::${x}_, ${id}, &${Owner}::${x}Is>()",
-                                        KindTemplate::keyedHandlers};
+                                        childMapAccess, KindTemplate::keyedHandlers};
 
 constexpr KindTemplate childTemplate{"child",
                                      R"(  Mox::Ptr<${T}> ${x}() const { return moxGet(${x}_); }
@@ -112,17 +122,16 @@ constexpr KindTemplate childTemplate{"child",
   }
   Mox::Ptr<${T}> ${x}Del() { return moxChildDel(${x}_, ${id}); }
 )",
-                                     "  Mox::Ptr<${T}> ${x}_;\n",
-                                     "Mox::access<&${Owner}::${x}_, ${id}, &${Owner}::${x}Is>()",
+                                     "  Mox::Ptr<${T}> ${x}_;\n", childAccess,
                                      KindTemplate::oneHandler};
 
 constexpr KindTemplate argumentTemplate{"argument",
                                         "  ${T} ${x}() const { return moxGet(${x}_); }\n",
-                                        "  ${T} const ${x}_;\n", valueAccess};
+                                        "  ${T} const ${x}_;\n", getterAccess};
 
 constexpr KindTemplate referenceArgumentTemplate{
     "referenceArgument", "  Mox::Ptr<${T}> ${x}() const { return moxGet(${x}_); }\n",
-    "  Mox::Ptr<${T}> const ${x}_;\n", valueAccess};
+    "  Mox::Ptr<${T}> const ${x}_;\n", getterAccess};
 
 constexpr KindTemplate derivedKeyTemplate{"derivedKey",
                                           R"(  ${T} ${x}() const { return moxGet(fwkKey()); }
@@ -132,7 +141,7 @@ constexpr KindTemplate derivedKeyTemplate{"derivedKey",
                                           "", getterAccess};
 
 constexpr KindTemplate constantTemplate{
-    "constant", "  ${T} ${x}() const { return moxGet<${T}>(${value}); }\n", "", getterAccess};
+    "constant", "  ${T} ${x}() const { return moxGet<${T}>(${value}); }\n", "", constantAccess};
 
 constexpr KindTemplate readOnlyTemplate{"readOnly", "  ${T} ${x}() const;\n", "", getterAccess};
 
@@ -140,24 +149,23 @@ constexpr KindTemplate aliasTemplate{
     "alias", "", "",
     "Mox::accessThrough<&${Owner}::${source}, &${Target}::${target}, &${Target}::${target}Is>()"};
 
-constexpr KindTemplate functionTemplate{"function",
-                                        "  ${virtual}${T} ${x}(${parameters})${const};\n"};
+constexpr KindTemplate functionTemplate{
+    "function", "  ${virtual}${T} ${x}(${parameters})${const};\n", "", functionAccess};
 
 // Values have no counters, and are changed as a whole.
 
 constexpr KindTemplate fieldTemplate{"argument", "  ${T} ${x}() const { return ${x}_; }\n",
-                                     "  ${T} ${x}_${initial};\n", valueAccess};
+                                     "  ${T} ${x}_${initial};\n",
+                                     "Mox::fieldAccess<&${Owner}::${x}_>()"};
 
 constexpr KindTemplate valueConstantTemplate{
-    "constant", "  constexpr ${T} ${x}() const { return ${value}; }\n", "", getterAccess};
+    "constant", "  constexpr ${T} ${x}() const { return ${value}; }\n", "", constantAccess};
 
 // In classes that are written by hand only the access is generated.
 
-constexpr char accessorAccess[] = "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()";
-
-constexpr KindTemplate accessorValueTemplate{"value", "", "", accessorAccess};
-constexpr KindTemplate accessorReferenceTemplate{"reference", "", "", accessorAccess};
-constexpr KindTemplate partTemplate{"part", "", "", accessorAccess};
+constexpr KindTemplate accessorValueTemplate{"value", "", "", valueAccess};
+constexpr KindTemplate accessorReferenceTemplate{"reference", "", "", valueAccess};
+constexpr KindTemplate partTemplate{"part", "", "", valueAccess};
 constexpr KindTemplate textArgumentTemplate{"textArgument", "", "", getterAccess};
 constexpr KindTemplate followedReferenceTemplate{"followedReference", "", "", getterAccess};
 constexpr KindTemplate followedPointerTemplate{"followedPointer", "", "", getterAccess};
@@ -223,7 +231,18 @@ constexpr char keyedCase[] = "    case ${id}: return on${H}(*static_cast<${K} co
 constexpr char pendingKey[] = "  Mox::PendingKey<${K}> ${x}Pending;\n";
 constexpr char virtualNotification[] =
     "    if (id == ${id}) return ${x}Notify(*static_cast<${K} const*>(key));\n";
+constexpr char idDefinition[] = "constinit Mox::AttributeId const ${Owner}::${x}Id = ${id};\n";
 constexpr char teardown[] = "    del(${x}_, ${id});\n";
+
+std::vector<std::string> parameterTypes(std::vector<Parameter> const& parameters,
+                                        std::string const& from) {
+  std::vector<std::string> list;
+  for (auto const& parameter : parameters) {
+    Type const& type = *parameter.type.type;
+    list.push_back(parameter.isPointer ? cppType(type, from) + "*" : cppParameter(type, from));
+  }
+  return list;
+}
 
 /** The words of an attribute that fill its templates. */
 class AttributeWords {
@@ -288,6 +307,7 @@ class AttributeWords {
       list.push_back(cppParameter(*parameter.type.type, from_) + " " + parameter.name);
     }
     words_["parameters"] = join(list, ", ");
+    words_["parameterTypes"] = join(parameterTypes(a_.parameters, from_), ", ");
   }
 
   void source() {
@@ -378,9 +398,9 @@ std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& 
   add(".keyType", a.keyType.type ? cppDescriptor(*a.keyType.type, from) : "");
   add(".elementKey", a.elementKey.name.empty() ? "" : "\"" + a.elementKey.name + "\"");
   if (a.type.type && !a.createArguments.empty()) {
-    add(".arguments", argumentTable(parametersOf(*a.type.type, a.createArguments)));
+    add(".arguments", argumentTable(parametersOf(*a.type.type, a.createArguments), from));
   }
-  if (!a.parameters.empty()) add(".arguments", argumentTable(a.parameters));
+  if (!a.parameters.empty()) add(".arguments", argumentTable(a.parameters, from));
   bool const isQuoted = a.initial.empty() || a.initial[0] == '"';
   add(".initial", isQuoted ? a.initial : "\"" + a.initial + "\"");
   add(".access", fill(kind.access, words));
@@ -411,6 +431,7 @@ AttributeCode codeOf(Type const& owner, Attribute const& a) {
     code.entry = fill(!isChildMap ? valueEntry : isLinked ? childEntry : wrapperEntry, words);
   }
   if (a.kind == Kind::child || a.kind == Kind::childMap) code.teardown = fill(teardown, words);
+  if (a.keyType.type && !owner.classHeader.empty()) code.idDefinition = fill(idDefinition, words);
   if (a.kind == Kind::childMap && a.isVirtual) {
     code.virtualNotification = fill(virtualNotification, words);
   }
@@ -446,22 +467,44 @@ std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> con
 
 std::string parameterList(Type const& type, std::vector<Reference> const& arguments,
                           std::string const& from) {
-  std::vector<std::string> list;
-  for (auto const& parameter : parametersOf(type, arguments)) {
-    Type const& type = *parameter.type.type;
-    list.push_back((parameter.isPointer ? cppType(type, from) + "*" : cppParameter(type, from)) +
-                   " " + parameter.name);
-  }
+  std::vector<std::string> list = parameterTypes(parametersOf(type, arguments), from);
+  for (size_t i = 0; i < list.size(); ++i) list[i] += " " + arguments[i].name;
   return join(list, ", ");
 }
 
-std::string argumentTable(std::vector<Parameter> const& parameters) {
+std::string argumentTable(std::vector<Parameter> const& parameters, std::string const& from) {
   std::vector<std::string> list;
   for (auto const& parameter : parameters) {
-    list.push_back("{\"" + parameter.name + "\", \"" + registeredName(*parameter.type.type) +
-                   "\"}");
+    Type const& type = *parameter.type.type;
+    list.push_back("{\"" + parameter.name + "\", \"" + registeredName(type) + "\", " +
+                   cppDescriptor(type, from) + "}");
   }
-  return "{{" + join(list, ", ") + "}}";
+  return "{" + join(list, ", ") + "}";
+}
+
+std::string constructorFields(Type const& type) {
+  std::string const from = namespaceOf(type);
+  std::vector<Parameter> const parameters = parametersOf(type, type.arguments);
+  std::string fields;
+  if (!parameters.empty()) fields = "    .arguments = " + argumentTable(parameters, from) + ",\n";
+  // An object that is written by hand may need more than the model tells.
+  if (type.isCounted() && !type.classHeader.empty()) return fields;
+  std::vector<std::string> types = parameterTypes(parameters, from);
+  types.insert(types.begin(), localName(type));
+  return fields + "    .construct = Mox::constructorOf<" + join(types, ", ") + ">,\n";
+}
+
+std::string attributeFields(Type const& type) {
+  uint32_t rows = 0;
+  uint32_t idOfFirstRow = 0;
+  for (auto const& a : type.attributes) {
+    if (a.kind == Kind::handler) continue;
+    if (a.id != 0) idOfFirstRow = a.id - rows;
+    ++rows;
+  }
+  if (rows == 0) return {};
+  return "    .attributes = moxAttributes,\n    .idOfFirstRow = " + std::to_string(idOfFirstRow) +
+         ",\n";
 }
 
 }  // namespace compiler

@@ -25,6 +25,8 @@ struct AttributeCode {
   /** Tells the destructor of the children. */
   std::string teardown;
   std::string tableRow;
+  /** Gives a class that is written by hand the id of a collection, which it declares as `xId`. */
+  std::string idDefinition;
 };
 
 AttributeCode codeOf(Type const& owner, Attribute const& attribute);
@@ -32,7 +34,12 @@ AttributeCode codeOf(Type const& owner, Attribute const& attribute);
 /** A parameter list of a function or constructor, and the arguments that pass it on. */
 std::string parameterList(Type const& type, std::vector<Reference> const& arguments,
                           std::string const& from);
-std::string argumentTable(std::vector<Parameter> const& parameters);
+std::string argumentTable(std::vector<Parameter> const& parameters, std::string const& from);
 std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> const& arguments);
+
+/** The fields of a type's table that tell how one is made, and those that lead to its attributes.
+ */
+std::string constructorFields(Type const& type);
+std::string attributeFields(Type const& type);
 
 }  // namespace compiler

@@ -49,7 +49,7 @@ constexpr char entityListener[] = "class ${Q}::Notifiee : public ${Q}::NotifieeC
 
 constexpr char factory[] = "Mox::Ptr<${Q}> ${factory}(${parameters});\n";
 
-constexpr char attributeTable[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
+constexpr char attributeTable[] = R"(${ids}constinit Mox::AttrTable ${Q}::moxAttributes[] = {
 ${rows}};
 )";
 constexpr char tables[] = R"(constinit Mox::TypeTable ${Q}::moxTable{
@@ -154,6 +154,7 @@ class ClassCode {
     words_["teardown"] += code.teardown;
     words_["virtualNotifications"] += code.virtualNotification;
     words_["rows"] += code.tableRow;
+    words_["ids"] += code.idDefinition;
   }
 
   void addNested(Type const& type) {
@@ -233,14 +234,11 @@ class ClassCode {
     if (!type_.isBaseHidden) add("base", baseDescriptor());
     if (isKeyed()) add("keyType", keyDescriptor());
     if (type_.isReplicated) add("isReplicated", "true");
-    if (!type_.isSilent) add("isNotifying", "true");
-    if (!type_.arguments.empty()) {
-      add("arguments", argumentTable(parametersOf(type_, type_.arguments)));
-    }
-    if (type_.hasFactory) add("create", "&Mox::createBy<" + factoryName() + ">");
+    if (!type_.isSilent) add("listeners", "Mox::listenersOf<" + localName(type_) + ">");
+    fields += constructorFields(type_);
+    if (type_.hasFactory) add("hasFactory", "true");
     if (type_.isCreatedByName) add("isCreatedByName", "true");
-    if (!type_.attributes.empty()) add("attributes", "moxAttributes");
-    return fields;
+    return fields + attributeFields(type_);
   }
 
   std::string baseDescriptor() const {
@@ -256,8 +254,9 @@ class ClassCode {
   Module const& module_;
   Type const& type_;
   std::string const from_;
-  Words words_{{"accessors", ""}, {"entries", ""},     {"members", ""},  {"handlers", ""},
-               {"cases", ""},     {"pendingKeys", ""}, {"teardown", ""}, {"rows", ""}};
+  Words words_{{"accessors", ""}, {"entries", ""}, {"members", ""},
+               {"handlers", ""},  {"cases", ""},   {"pendingKeys", ""},
+               {"teardown", ""},  {"rows", ""},    {"ids", ""}};
   TypeCode nested_;
 };
 

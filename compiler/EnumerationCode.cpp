@@ -17,7 +17,8 @@ ${static}${E} ${E}Instance(Mox::String8 name);
 ${static}Mox::MoxType* _fwkType_${E}();
 )";
 
-constexpr char functions[] = R"(Mox::String8 stringValue(${Q} value);
+constexpr char functions[] = R"(Mox::MoxType* moxTypeOf(${Q});
+Mox::String8 stringValue(${Q} value);
 std::ostream& operator<<(std::ostream& out, ${Q} const& value);
 Mox::String8 valueToStrep(${Q} const& value);
 ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end, ${Q}*);
@@ -36,6 +37,7 @@ constexpr char source[] =
     R"(${Q} ${scope}${E}Instance(uint32_t number) { return ${Q}(Mox::enumInstance(${table}, number)); }
 ${Q} ${scope}${E}Instance(Mox::String8 name) { return ${Q}(Mox::enumInstance(${table}, name)); }
 Mox::MoxType* ${scope}_fwkType_${E}() { return ${table}.fwkType(); }
+Mox::MoxType* moxTypeOf(${Q}) { return ${table}.fwkType(); }
 Mox::String8 stringValue(${Q} value) { return Mox::enumString(${table}, value); }
 std::ostream& operator<<(std::ostream& out, ${Q} const& value) { return out << stringValue(value); }
 Mox::String8 valueToStrep(${Q} const& value) { return "'" + stringValue(value) + "'"; }

@@ -20,6 +20,8 @@ ${blocks})";
 constexpr char sourceTemplate[] = R"(// Generated from ${file}. Change that file instead.
 #include "${Module}.h"
 
+#include "framework/attributes/AccessMaker.h"
+
 ${blocks}static constexpr Mox::NamespaceTable namespaces[] = {
 ${namespaces}};
 ${external}
@@ -57,7 +59,8 @@ ${names}};
 )";
 
 std::string includesOf(Module const& module) {
-  std::set<std::string> headers{"\"framework/types/TypeTable.h\""};
+  std::set<std::string> headers{"\"framework/attributes/Attributes.h\"",
+                                "\"framework/types/TypeTable.h\""};
   for (auto const& import : module.imports) headers.insert("\"" + import.name + ".h\"");
   for (auto const& block : module.blocks) {
     for (auto const& type : block.types) {

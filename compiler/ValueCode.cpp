@@ -45,8 +45,7 @@ ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCons
 constexpr char tables[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
 ${rows}};
 constinit Mox::TypeTable ${Q}::moxTable{
-${head}${arguments}    .attributes = moxAttributes,
-    .valueOps = &Mox::valueOps<${Q}>};
+${head}${tableFields}    .valueOps = &Mox::valueOps<${Q}>};
 
 )";
 
@@ -84,10 +83,7 @@ TypeCode valueCode(Module const& module, Type const& type) {
       {"members", members},
       {"rows", rows},
       {"head", tableHead(module, type)},
-      {"arguments",
-       type.arguments.empty()
-           ? ""
-           : "    .arguments = " + argumentTable(parametersOf(type, type.arguments)) + ",\n"},
+      {"tableFields", constructorFields(type) + attributeFields(type)},
   };
   words["constructor"] = type.arguments.empty() ? "" : fill(fieldConstructor, words);
   words["comparison"] =

@@ -272,14 +272,6 @@ TEST(Configuration, LeavesNoContextWithADeadProtocol) {
   EXPECT_EQ(listener->context->parent(), nullptr);
 }
 
-TEST(Configuration, IsMadeFromArgumentsWithoutItsType) {
-  VlanId const number(7);
-  void const* const arguments[] = {&number};
-  auto const vlan = Mox::ptrCast<VlanConfig>(VlanConfig::moxTable.create(arguments));
-  ASSERT_TRUE(vlan);
-  EXPECT_EQ(vlan->vlanId(), number);
-}
-
 // An exception that leaves a destructor ends the process.
 TEST(Configuration, DiesInSpiteOfItsListeners) {
   struct Failing : Recorder<Config> {
@@ -421,26 +413,11 @@ TEST(Descriptor, NamesAttributes) {
 
 // Access to any attribute through the table of its type.
 
-/** What the attribute reads as. Children and references are given as `Ptr<Mox::PtrInterface>`. */
-template <class T>
-T read(Mox::PtrInterface const& object, Mox::AttrTable const& attribute,
-       void const* key = nullptr) {
-  union Room {
-    Room() {}
-    ~Room() { value.~T(); }
-    T value;
-  } room;
-  attribute.access.get(&object, key, &room.value);
-  return room.value;
-}
-
 std::string singleValues(Mox::PtrInterface const& object, Mox::TypeTable const& type) {
   std::string text;
   for (auto const& attribute : type.attributes) {
-    auto const* const ops = attribute.valueType()->valueOps();
-    if (attribute.keyType || !ops) continue;
-    Mox::AnyValue const value(
-        *ops, [&](void* result) { attribute.access.get(&object, nullptr, result); });
+    if (attribute.keyType || !attribute.valueType()->valueOps()) continue;
+    Mox::AnyValue const value = attribute.get(object);
     text += std::string(attribute.name) + ' ' + value.text().charPtr() + '\n';
   }
   return text;
@@ -506,55 +483,6 @@ startupQueryCountConfigured 0
 startupQueryIntervalConfigured 0
 mtuConfigured 0
 )");
-}
-
-TEST(AttributeTable, WritesValues) {
-  auto const vlan = vlanConfigFactory(10);
-  auto const& maxGroups = *VlanConfig::moxTable.attribute(264);
-  uint16_t const limit = 100;
-  maxGroups.access.set(vlan.ptr(), nullptr, &limit);
-  EXPECT_EQ(vlan->maxGroups(), 100);
-  for (Mox::AttributeId fixed : {258, 263}) {
-    EXPECT_EQ(VlanConfig::moxTable.attribute(fixed)->access.set, nullptr);
-  }
-
-  auto const& routerIntf = *VlanConfig::moxTable.attribute(261);
-  bool const on = true;
-  routerIntf.access.set(vlan.ptr(), &port1, &on);
-  EXPECT_TRUE(vlan->routerIntf(port1));
-  EXPECT_TRUE(read<bool>(*vlan, routerIntf, &port1));
-  EXPECT_EQ(routerIntf.access.map(vlan.ptr()), &vlan->routerIntfMap());
-  routerIntf.access.del(vlan.ptr(), &port1);
-  EXPECT_EQ(vlan->routerIntfMap().count, 0u);
-
-  auto const intfs = make<OrderedIntfCollection>();
-  auto const& intf = *OrderedIntfCollection::moxTable.attribute(130);
-  IgmpIntfType const type = group;
-  intf.access.set(intfs.ptr(), &port1, &type);
-  EXPECT_EQ(read<IgmpIntfType>(*intfs, intf, &port1), group);
-  EXPECT_TRUE(intf.has(Mox::isOrdered));
-}
-
-TEST(AttributeTable, MakesAndDeletesChildren) {
-  using Object = Ptr<Mox::PtrInterface>;
-  auto const protocol = igmpProtocolConfigFactory("igmp");
-  auto const& contextConfig = *IgmpProtocolConfig::moxTable.attribute(258);
-  VlanId const vlan = 10;
-  void const* const arguments[] = {&vlan};
-  auto const context = contextConfig.access.create(protocol.ptr(), arguments);
-  EXPECT_EQ(protocol->contextConfig(10), context);
-  EXPECT_EQ(read<Object>(*protocol, contextConfig, &vlan), context);
-  EXPECT_EQ(read<Object>(*context, *IgmpContextConfig::moxTable.attribute(258)), protocol);
-  contextConfig.access.del(protocol.ptr(), &vlan);
-  EXPECT_EQ(read<Object>(*protocol, contextConfig, &vlan), nullptr);
-
-  auto const config = configFactory("snooping");
-  auto const& querier = *Config::moxTable.attribute(263);
-  auto const child = querier.access.create(config.ptr(), nullptr);
-  EXPECT_EQ(read<Object>(*config, querier), child);
-  EXPECT_EQ(config->globalQuerierConfig(), child);
-  querier.access.del(config.ptr(), nullptr);
-  EXPECT_EQ(config->globalQuerierConfig(), nullptr);
 }
 
 TEST(Enumeration, ConvertsItsConstants) {

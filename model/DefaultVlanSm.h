@@ -65,7 +65,7 @@ class DefaultVlanSm : public Mox::NotifyingObject {
   class MoxBridgingConfig;
   class MoxPamManager;
   static Mox::AttrTable moxAttributes[];
-  static constexpr Mox::AttributeId switchIntfSmId = 132;
+  static Mox::AttributeId const switchIntfSmId;
 
   Mox::Followed<Bridging::Config const, MoxBridgingConfig> bridgingConfig_;
   Mox::Followed<Kivu::PortVlanPamManager, MoxPamManager> pamManager_;

@@ -16,9 +16,7 @@ uint32_t wholeSeconds(Mox::Seconds seconds) {
 }
 
 uint32_t counterOf(Mox::PtrInterface const& record, Mox::AttrTable const& counter) {
-  uint32_t value;
-  counter.access.get(&record, nullptr, &value);
-  return value;
+  return counter.get(record).as<uint32_t>();
 }
 
 /** Sets each counter of a record to what `newValue` makes of it, in the order of their declaration.
@@ -30,7 +28,7 @@ void setCounters(Mox::PtrInterface& record, std::span<Mox::AttrTable const> coun
   for (auto const& counter : counters) {
     if (!counter.access.set) continue;
     uint32_t const value = newValue(counter);
-    counter.access.set(&record, nullptr, &value);
+    counter.set(record, Mox::Value::of(value));
   }
 }
 

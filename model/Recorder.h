@@ -25,7 +25,7 @@ class Recorder : public X::NotifieeConst {
     std::string change = attribute ? attribute->name : std::to_string(id);
     if (key) {
       change += '[';
-      change += attribute->keyType()->valueOps()->text(key).view();
+      change += attribute->notifiedKey(key).text().view();
       change += ']';
     }
     heard_.push_back(std::move(change));

@@ -129,20 +129,17 @@ TEST_F(ContextStatus, AnnouncesComputedValuesThatItIsGiven) {
 TEST_F(ContextStatus, PassesAliasesOnToTheConfiguration) {
   auto const ofContext = make<Recorder<IgmpContextStatus>>(context);
   auto const ofConfig = make<Recorder<IgmpContextConfig>>(config);
-  Mox::AttrAccess const& alias = IgmpContextStatus::moxTable.attribute(271)->access;
-  double const written = 60;
-  alias.set(context.ptr(), nullptr, &written);
+  Mox::AttrTable const& alias = *IgmpContextStatus::moxTable.attribute(271);
+  auto const written = Mox::AnyValue::of(60.0);
+  alias.set(*context, written);
   EXPECT_EQ(config->queryInterval(), 60);
   EXPECT_THAT(ofContext->heard(), IsEmpty());
   EXPECT_THAT(ofConfig->heard(), ElementsAre("queryInterval"));
-  double read;
-  alias.get(context.ptr(), nullptr, &read);
-  EXPECT_EQ(read, 60);
+  EXPECT_EQ(alias.get(*context).as<double>(), 60);
 
   auto const alone = make<IgmpContextStatus>(nullptr);
-  alias.get(alone.ptr(), nullptr, &read);
-  EXPECT_EQ(read, 0);
-  EXPECT_THROW(alias.set(alone.ptr(), nullptr, &written), Mox::RangeException);
+  EXPECT_EQ(alias.get(*alone).as<double>(), 0);
+  EXPECT_THROW(alias.set(*alone, written), Mox::RangeException);
 }
 
 TEST_F(ContextStatus, BelongsToOneConfiguration) {

@@ -66,7 +66,7 @@ class VlanPktMultiplexer : public Mox::SilentObject {
  private:
   class MoxInnerPam;
   static Mox::AttrTable moxAttributes[];
-  static constexpr Mox::AttributeId blockedId = 132;
+  static Mox::AttributeId const blockedId;
 
   Mox::Ptr<Mox::ActivityConfig> activity_;
   IntfId const intf_;

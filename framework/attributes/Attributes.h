@@ -24,8 +24,6 @@ void needSameArgument(PtrInterface const& child, char const* argument,
  * object may do the same, so what a change replaces is released last. */
 template <class Base>
 class Attributes : public Base {
-  friend class AttrAccessMaker;
-
  protected:
   using Base::Base;
 

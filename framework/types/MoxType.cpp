@@ -147,8 +147,8 @@ Ptr<MoxAttr> MoxTypeAttr::attrDel(Name const& name) {
   return attr;
 }
 
-MoxType::MoxType(Name name, MoxType* base)
-    : Entity(std::move(name)), base_(base), node_(make<MoxTypeAttr>(*this)) {
+MoxType::MoxType(Name name, MoxType* base, TypeTable const* table)
+    : Entity(std::move(name)), base_(base), table_(table), node_(make<MoxTypeAttr>(*this)) {
   neverDispose();
 }
 

@@ -10,6 +10,7 @@
 namespace Mox {
 
 class Dir;
+struct TypeTable;
 struct ValueOps;
 
 /** A named member of a descriptor's node. Attributes are one kind. */
@@ -118,7 +119,7 @@ class MoxType : public Entity {
   /** The kind of a type, by bit number. */
   enum MoxTypeFlag { valueFlag = 0, enumFlag = 4, entityFlag = 59, genericIfFlag = 61 };
 
-  MoxType(Name name, MoxType* base);
+  MoxType(Name name, MoxType* base, TypeTable const* table = nullptr);
 
   /** Registers the descriptor under the full name of its type. A second one under the same name is
    * an internal error. */
@@ -131,6 +132,8 @@ class MoxType : public Entity {
   /** With the namespaces. Until the type is registered, its short name. */
   String8 fullName() const override { return fullName_.length() ? fullName_ : name(); }
   MoxType* base() const { return base_; }
+  /** Null for the types that the model only uses: built-in ones, and those written by hand. */
+  TypeTable const* table() const { return table_; }
 
   uint64_t typeFlags() const { return typeFlags_; }
   void isValueIs(bool on) { typeFlagIs(valueFlag, on); }
@@ -181,6 +184,7 @@ class MoxType : public Entity {
   void neverDisposeOfParts() const;
 
   MoxType* base_;
+  TypeTable const* table_;
   mutable Name fullName_;
   uint64_t typeFlags_ = 0;
   uint32_t size_ = 0;

@@ -51,7 +51,7 @@ constexpr KindFlags kindFlags(AttrKind kind) {
 
 KindFlags flagsOf(TypeTable const& owner, AttrTable const& attribute) {
   KindFlags kind = kindFlags(attribute.kind);
-  if (!owner.isNotifying) kind.flags.first &= ~notifiedBit;
+  if (!owner.listeners) kind.flags.first &= ~notifiedBit;
   if (attribute.has(isVirtual)) kind.flags.first |= virtualBit;
   if (attribute.has(isLogged)) kind.flags.second |= loggedBit;
   if (attribute.has(isDefaultCollection)) kind.introspection |= 1;
@@ -114,7 +114,6 @@ class SchemaRegistration {
     type.sizeIs(table.size);
     kindBits(type, table.kind);
     for (auto const& argument : table.arguments) {
-      if (!argument.name) break;
       type.constructorArgNameQEnq(argument.name);
       type.constructorArgTypeQEnq(argument.typeName);
     }
@@ -166,7 +165,7 @@ class SchemaRegistration {
   void member(MoxType& type, TypeTable const& table, AttrTable const& attribute) {
     if (attribute.nested) return declare(*attribute.nested);
     KindFlags const flags = flagsOf(table, attribute);
-    bool const isFunction = attribute.kind == AttrKind::function && attribute.arguments[0].name;
+    bool const isFunction = attribute.kind == AttrKind::function && attribute.arguments.size() != 0;
     if (isFunction || attribute.kind == AttrKind::childMap || attribute.kind == AttrKind::child ||
         attribute.kind == AttrKind::frameworkFunction) {
       return create(type, attribute, flags);
@@ -192,7 +191,6 @@ class SchemaRegistration {
         node->attrIs(table.name, table.valueType(), keyAttr.ptr(), kind.flags, table.id);
     if (table.keyType) attr->keyTypeIs(table.keyType());
     for (auto const& argument : table.arguments) {
-      if (!argument.name) break;
       attr->argNameQEnq(argument.name);
       attr->argTypeQEnq(argument.typeName);
     }

@@ -9,31 +9,25 @@ namespace {
 /** The descriptor of a type of the model. */
 class TableType : public MoxType {
  public:
-  TableType(TypeTable const& table, MoxType* base)
-      : MoxType(table.shortName(), base), table_(table) {
+  TableType(TypeTable const& table, MoxType* base) : MoxType(table.shortName(), base, &table) {
     valueOpsIs(table.valueOps);
   }
 
   char const* attributeName(AttributeId id) const override {
-    AttrTable const* const attribute = table_.attribute(id);
+    AttrTable const* const attribute = table()->attribute(id);
     return attribute ? attribute->name : nullptr;
   }
   Ptr<Entity> newEntity(Name const& name, Dir*) const override {
-    if (!table_.isCreatedByName) return nullptr;
-    void const* const argument = &name;
-    return ptrCast<Entity>(table_.create(&argument));
+    if (!table()->isCreatedByName) return nullptr;
+    Value const argument = Value::of(name);
+    return static_cast<Entity*>(table()->construct({&argument, 1}).object());
   }
-
- private:
-  TypeTable const& table_;
 };
 
-void readField(AttrTable const& field, void* value, String8::IteratorConst& it,
+void readField(AttrTable const& field, Value value, String8::IteratorConst& it,
                String8::IteratorConst const& end) {
-  ValueOps const& ops = *field.valueType()->valueOps();
   try {
-    AnyValue const content(ops, [&](void* result) { ops.read(result, it, end); });
-    field.access.set(value, nullptr, content.ptr());
+    field.set(value, field.access.valueOps->fromText(it, end));
   } catch (RangeException const& error) {
     rethrowFromDeserializeAttr(error, field.name);
   }
@@ -58,11 +52,27 @@ char const* TypeTable::shortName() const {
   return colon ? colon + 1 : fullName;
 }
 
-AttrTable const* TypeTable::attribute(AttributeId id) const {
+AttrTable const* TypeTable::attribute(std::string_view name) const {
+  auto const found = std::ranges::find_if(attributes, [name](AttrTable const& attribute) {
+    return attribute.name == name && attribute.kind != AttrKind::nestedType;
+  });
+  return found == attributes.end() ? nullptr : &*found;
+}
+
+AttrTable const* TypeTable::findAttribute(AttributeId id) const {
   auto const found = std::ranges::find_if(attributes, [id](AttrTable const& attribute) {
     return attribute.id == id && attribute.kind != AttrKind::nestedType;
   });
   return id == 0 || found == attributes.end() ? nullptr : &*found;
+}
+
+void throwWrongObject(PtrInterface const& given, MoxType const& wanted) {
+  throw InternalException("an object of type " + given.fwkType()->fullName() +
+                          " is given for one of type " + wanted.fullName());
+}
+
+void throwWrongArgumentCount() {
+  throw InternalException("the arguments are more or fewer than the parameters");
 }
 
 void needSameArgument(PtrInterface const& child, char const* argument,
@@ -82,8 +92,7 @@ String8 valueText(TypeTable const& type, void const* value) {
   String8 fields;
   for (auto const& field : type.attributes) {
     if (!field.access.set) continue;
-    AnyValue const content(*field.valueType()->valueOps(),
-                           [&](void* result) { field.access.get(value, nullptr, result); });
+    AnyValue const content = field.get(Value(*type.valueOps, value));
     if (fields.length()) fields = fields + ", ";
     fields = fields + "'" + field.name + "': " + content.text();
   }
@@ -109,7 +118,7 @@ void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
     if (field == type.attributes.end()) {
       throwRangeException(String8(type.shortName()) + " has no such attribute: " + name);
     }
-    readField(*field, value, it, end);
+    readField(*field, Value(*type.valueOps, value), it, end);
   }
   needString(it, end, "} ) ");
 }

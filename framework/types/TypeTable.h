@@ -1,21 +1,20 @@
 // The tables in which the model compiler describes each type. Everything that treats all types
-// alike works over them: registration, attribute names, texts, and access to an attribute by its
-// number.
+// alike works over them: registration, texts, replication and access by name.
+//
+//   AttrTable const& maxGroups = *tableOf(vlan)->attribute(264);
+//   AnyValue const limit = maxGroups.get(vlan);
+//   maxGroups.set(otherVlan, limit);
 #pragma once
 
-#include <array>
-#include <span>
+#include <initializer_list>
 
-#include "framework/attributes/AttrAccess.h"
+#include "framework/types/AttrAccess.h"
 #include "framework/types/Introspection.h"
-#include "framework/types/Value.h"
 
 namespace Mox {
 
 struct ModuleTable;
 struct TypeTable;
-
-using TypeGetter = MoxType* (*)();
 
 /** What an attribute is. Its flag words in the schema follow from it, see Registration.cpp. */
 enum class AttrKind : uint8_t {
@@ -63,10 +62,12 @@ enum AttrTrait : uint8_t {
 
 /** A parameter of a constructor, of a function, or of the creation of a child. */
 struct ArgumentTable {
-  char const* name = nullptr;
-  char const* typeName = nullptr;
+  char const* name;
+  /** The name of the type as the schema spells it. */
+  char const* typeName;
+  TypeGetter type;
 };
-using ArgumentTables = std::array<ArgumentTable, 3>;
+using ArgumentTables = std::initializer_list<ArgumentTable>;
 
 struct AttrTable {
   AttributeId id;
@@ -87,6 +88,25 @@ struct AttrTable {
   MoxAttr const* handle = nullptr;
 
   bool has(AttrTrait trait) const { return traits & trait; }
+  bool isCollection() const { return access.collection != nullptr; }
+  bool ownsObjects() const { return kind == AttrKind::child || kind == AttrKind::childMap; }
+
+  // The operations are those of the class, and count and notify as they do. The kind tells which of
+  // them an attribute has. A value of a wrong type raises an error before anything changes.
+
+  /** Without a key for a single attribute. An absent key gives the default value, or no object. */
+  AnyValue get(Instance o, Value key = {}) const { return access.get(o, key); }
+  void set(Instance o, Value value) const { access.set(o, {}, value); }
+  void set(Instance o, Value key, Value value) const { access.set(o, key, value); }
+  /** Returns what was there. */
+  AnyValue del(Instance o, Value key = {}) const { return access.del(o, key); }
+  /** The child with these arguments, made if there is none. */
+  ObjectPtr create(Instance o, Arguments given) const { return call(o, given).object(); }
+  /** The result of a function, empty if it has none. */
+  AnyValue call(Instance o, Arguments given) const { return access.call(o, given); }
+  AnyCollection collection(Instance o) const { return access.collection(o); }
+  /** The key that a notification of this attribute points to, empty if there is none. */
+  Value notifiedKey(void const* key) const { return key ? Value(*access.keyOps, key) : Value(); }
 };
 
 struct EnumConstant {
@@ -107,13 +127,18 @@ struct TypeTable {
   /** The key under which collections keep objects of this type. */
   TypeGetter keyType = nullptr;
   bool isReplicated = false;
-  bool isNotifying = false;
+  /** The listeners of an object. Null for a type that nobody can listen to. */
+  ListRaw& (*listeners)(PtrInterface const& object) = nullptr;
   ArgumentTables arguments{};
-  /** Makes an object from its arguments; see AttrAccess for their form. Null without a factory. */
-  Ptr<PtrInterface> (*create)(void const* const* arguments) = nullptr;
+  /** Makes an object or a value from its arguments. Null for objects that are written by hand. */
+  AnyValue (*construct)(Arguments) = nullptr;
+  /** Hosts may make one that has no owner. */
+  bool hasFactory = false;
   /** The descriptor makes one from a name alone. */
   bool isCreatedByName = false;
   std::span<AttrTable> attributes{};
+  /** An attribute that is numbered in order stands in the row `id - idOfFirstRow`. */
+  AttributeId idOfFirstRow = 0;
   std::span<EnumConstant const> constants{};
   ValueOps const* valueOps = nullptr;
 
@@ -124,8 +149,25 @@ struct TypeTable {
   MoxType* fwkType();
   char const* shortName() const;
   /** Null for an unknown id. */
-  AttrTable const* attribute(AttributeId id) const;
+  AttrTable const* attribute(AttributeId id) const {
+    size_t const row = id - idOfFirstRow;
+    bool const isInItsRow = id != 0 && row < attributes.size() && attributes[row].id == id;
+    return isInItsRow ? &attributes[row] : findAttribute(id);
+  }
+  /** Searches, so it is for code that runs once. Null for an unknown name. */
+  AttrTable const* attribute(std::string_view name) const;
+
+ private:
+  AttrTable const* findAttribute(AttributeId id) const;
 };
+
+/** Null for an object of a class that the model does not describe. */
+inline TypeTable const* tableOf(PtrInterface const& object) {
+  return object.fwkType()->table();
+}
+
+[[noreturn]] void throwWrongObject(PtrInterface const& given, MoxType const& wanted);
+[[noreturn]] void throwWrongArgumentCount();
 
 /** The text form of a value of a value type: its fields by name. Without fields there is none. */
 String8 valueText(TypeTable const& type, void const* value);

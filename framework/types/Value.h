@@ -1,50 +1,193 @@
 // Values whose type is known at run time only.
+//
+//   Value const view = Value::of(limit);  // points to `limit`
+//   AnyValue const copy(view);            // holds a copy, without allocating
+//   copy.as<uint16_t>();                  // raises an error for any other type
+//
+// An object is a value too: a counted pointer to its `PtrInterface`, whatever its class.
 #pragma once
 
 #include <cstddef>
 #include <new>
 
-#include "framework/base/Trace.h"
+#include "framework/types/MoxType.h"
 #include "framework/types/Text.h"
 
 namespace Mox {
 
-/** What can be done with every value of a value type. */
+class AnyValue;
+
+using TypeGetter = MoxType* (*)();
+using ObjectPtr = Ptr<PtrInterface>;
+
+/** The descriptor of a C++ type: a built-in one, an enumeration, or a class of the model. */
+template <class T>
+MoxType* typeOf() {
+  if constexpr (std::is_enum_v<T>) {
+    return moxTypeOf(T());
+  } else if constexpr (std::is_same_v<T, ObjectPtr>) {
+    return PtrInterface::_fwkType();
+  } else if constexpr (requires { T::_fwkType(); }) {
+    return T::_fwkType();
+  } else {
+    return Builtin<T>::_fwkType();
+  }
+}
+
+/** What can be done with the values of one type. Its address tells the type. */
 struct ValueOps {
+  TypeGetter type;
   uint32_t size;
+  AnyValue (*initial)();
+  AnyValue (*fromText)(String8::IteratorConst& it, String8::IteratorConst const& end);
+
+  // `Value` and `AnyValue` call the rest.
+  void (*copy)(void* result, void const* value);
+  /** Null where there is nothing to destroy. */
   void (*destroy)(void* value);
   String8 (*text)(void const* value);
-  /** Constructs the value at `result` from its text form. */
-  void (*read)(void* result, String8::IteratorConst& it, String8::IteratorConst const& end);
+  bool (*equal)(void const* a, void const* b);
+  /** Null for types that have no order, and no hash. */
+  bool (*less)(void const* a, void const* b);
+  uint32_t (*reversedHash)(void const* value);
 };
 
 template <class T>
-inline constexpr ValueOps valueOps{
-    sizeof(T), [](void* value) { static_cast<T*>(value)->~T(); },
-    [](void const* value) { return valueToStrep(*static_cast<T const*>(value)); },
-    [](void* result, String8::IteratorConst& it, String8::IteratorConst const& end) {
-      new (result) T(sequenceToValue(it, end, static_cast<T*>(nullptr)));
-    }};
+struct ValueOpsOf {
+  static ValueOps const ops;
+};
+template <class T>
+inline constexpr ValueOps const& valueOps = ValueOpsOf<T>::ops;
 
-/** Holds one value. */
-class AnyValue {
+/** Points to a value that lives elsewhere, or to none. */
+class Value {
  public:
-  /** `construct` makes the value at the address that it is given. */
-  template <class Construct>
-  AnyValue(ValueOps const& ops, Construct construct) : ops_(ops) {
-    if (ops.size > sizeof bytes_) fatalError("a value is larger than Mox::AnyValue");
-    construct(static_cast<void*>(bytes_));
+  Value() = default;
+  /** For an address that is known to hold such a value, like the key of a notification. */
+  Value(ValueOps const& ops, void const* address) : ops_(&ops), ptr_(const_cast<void*>(address)) {}
+  template <class T>
+  static Value of(T const& value) {
+    return Value(valueOps<T>, &value);
   }
-  AnyValue(AnyValue const&) = delete;
-  AnyValue& operator=(AnyValue const&) = delete;
-  ~AnyValue() { ops_.destroy(bytes_); }
 
-  void const* ptr() const { return bytes_; }
-  String8 text() const { return ops_.text(bytes_); }
+  explicit operator bool() const { return ops_ != nullptr; }
+  ValueOps const& ops() const { return *ops_; }
+  MoxType* type() const { return ops_->type(); }
+  void const* ptr() const { return ptr_; }
+
+  template <class T>
+  bool is() const {
+    return ops_ == &valueOps<T>;
+  }
+  template <class T>
+  T const& as() const {
+    if (!is<T>()) throwWrongType(valueOps<T>);
+    return *static_cast<T const*>(ptr_);
+  }
+  /** The object that the value points to, which may be null. */
+  PtrInterface* object() const;
+  /** The number of a value of any enumeration. */
+  uint32_t enumNumber() const;
+
+  String8 text() const { return ops_->text(ptr_); }
+  /** Compares as the type does. Values of two types differ. */
+  bool operator==(Value const& other) const {
+    return ops_ == other.ops_ && (!ops_ || ops_->equal(ptr_, other.ptr_));
+  }
+  /** The order and the hash of keys, as their collections use them. */
+  bool operator<(Value const& other) const { return ops_->less(ptr_, other.ptr_); }
+  uint32_t reversedHash() const { return ops_->reversedHash(ptr_); }
+
+ protected:
+  ValueOps const* ops_ = nullptr;
+  void* ptr_ = nullptr;
 
  private:
-  ValueOps const& ops_;
-  alignas(std::max_align_t) std::byte bytes_[32];
+  [[noreturn]] void throwWrongType(ValueOps const& wanted) const;
 };
+
+/** Holds one value, or none. Only a value that is larger than any of today's model is allocated. */
+class AnyValue : public Value {
+ public:
+  AnyValue() {}
+  explicit AnyValue(Value value) { copyOf(value); }
+  AnyValue(AnyValue const& other) : Value() { copyOf(other); }
+  template <class T>
+  static AnyValue of(T value) {
+    return AnyValue(std::in_place, std::move(value));
+  }
+  AnyValue& operator=(AnyValue const& other) { return *this = static_cast<Value const&>(other); }
+  AnyValue& operator=(Value const& value);
+  ~AnyValue() { clear(); }
+
+ private:
+  static constexpr size_t room = 24;
+
+  template <class T>
+  AnyValue(std::in_place_t, T value) {
+    ptr_ = new (placeFor(sizeof(T))) T(std::move(value));
+    ops_ = &valueOps<T>;
+  }
+
+  void* placeFor(size_t size) { return size <= room ? bytes_ : ::operator new(size); }
+  void copyOf(Value value) {
+    if (!value) return;
+    ptr_ = placeFor(value.ops().size);
+    ops_ = &value.ops();
+    ops_->copy(ptr_, value.ptr());
+  }
+  void clear() {
+    if (!ops_) return;
+    if (ops_->destroy) ops_->destroy(ptr_);
+    if (ptr_ != bytes_) ::operator delete(ptr_);
+    ops_ = nullptr;
+  }
+
+  alignas(double) std::byte bytes_[room];
+};
+
+/** Fills the `ValueOps` of a type. */
+template <class T>
+class ValueOpsMaker {
+ public:
+  static constexpr ValueOps make() {
+    ValueOps ops{&typeOf<T>, sizeof(T), &initial, &fromText, &copy, {}, &text, &equal, {}, {}};
+    if constexpr (!std::is_trivially_destructible_v<T>) {
+      ops.destroy = [](void* value) { static_cast<T*>(value)->~T(); };
+    }
+    if constexpr (requires(T const& v) { v < v; }) {
+      ops.less = [](void const* a, void const* b) { return KeyTraits<T>::less(at(a), at(b)); };
+    }
+    if constexpr (std::is_unsigned_v<T> || std::is_enum_v<T> ||
+                  requires(T const& v) { v.reversedHash(); }) {
+      ops.reversedHash = [](void const* value) { return KeyTraits<T>::reversedHash(at(value)); };
+    }
+    return ops;
+  }
+
+ private:
+  static T const& at(void const* value) { return *static_cast<T const*>(value); }
+
+  static AnyValue initial() { return AnyValue::of(T()); }
+  static AnyValue fromText(String8::IteratorConst& it, String8::IteratorConst const& end) {
+    return AnyValue::of<T>(StrepReader<T>::read(it, end));
+  }
+  static void copy(void* result, void const* value) { new (result) T(at(value)); }
+  static bool equal(void const* a, void const* b) { return at(a) == at(b); }
+  static String8 text(void const* value) {
+    if constexpr (isPtr<T>) {
+      return valueToStrepOfRawPtr(at(value).ptr(), typeid(PtrInterface));
+    } else {
+      return valueToStrep(at(value));
+    }
+  }
+};
+
+template <class T>
+constinit ValueOps const ValueOpsOf<T>::ops = ValueOpsMaker<T>::make();
+
+inline PtrInterface* Value::object() const {
+  return as<ObjectPtr>().ptr();
+}
 
 }  // namespace Mox

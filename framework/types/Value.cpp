@@ -1,0 +1,26 @@
+#include "framework/types/Value.h"
+
+#include <cstring>
+
+namespace Mox {
+
+uint32_t Value::enumNumber() const {
+  uint32_t number;
+  std::memcpy(&number, ptr_, sizeof number);
+  return number;
+}
+
+void Value::throwWrongType(ValueOps const& wanted) const {
+  throw InternalException((ops_ ? "a value of type " + type()->fullName() : "no value") +
+                          " is given for one of type " + wanted.type()->fullName());
+}
+
+AnyValue& AnyValue::operator=(Value const& value) {
+  // The new value may be a part of the old one, or be kept alive by it.
+  AnyValue const copy(value);
+  clear();
+  copyOf(copy);
+  return *this;
+}
+
+}  // namespace Mox
