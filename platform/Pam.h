@@ -17,9 +17,11 @@ class Pam : public Mox::Notifying<Mox::Object> {
 
   /** The next frame that waits, or null. */
   virtual Mox::Ptr<Pkt> rxPkt() = 0;
+  /** Sends a frame. It begins at `frame->data()`, with the Ethernet addresses, and has
+   * `dataBytes()` bytes, wherever its front offset stands. */
   virtual void txPkt(Mox::Ptr<Pkt> const& frame) = 0;
 
-  /** To be called for each frame that has arrived. */
+  /** The derived class calls this once for each frame that has arrived. */
   void rxReady() { moxNotify(rxReadyId); }
 
  private:
@@ -43,8 +45,9 @@ class MemoryPam : public Pam {
   Mox::Ptr<Pkt> rxPkt() override { return take(received_); }
   void txPkt(Mox::Ptr<Pkt> const& frame) override { sent_.push_back(frame); }
 
+  /** Lets a frame arrive, and tells the listeners. */
   void receive(Mox::Ptr<Pkt> const& frame);
-  /** The first frame that nobody has taken yet, or null. */
+  /** Takes out the oldest frame that was sent. Null if there is none. */
   Mox::Ptr<Pkt> takeSent() { return take(sent_); }
 
  private:
