@@ -9,8 +9,8 @@ namespace Mox {
 
 class MoxAttr;
 
-/** Objects that can be referred to in text. The first reference gives the object a number, which
- * its death strikes out. */
+/** Base of the objects that a text can refer to. An object gets a number when it is first written
+ * as a text, and its death strikes that number out of the table. */
 class Printable {
  public:
   Printable(Printable const&) = delete;
@@ -49,21 +49,29 @@ class Entity : public PtrInterface, public Printable {
   virtual AttributeId parentAttrId() const { return parentAttrId_; }
   virtual void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
   virtual EntityUriPath uriPath() const { return EntityUriPath(fullName()); }
-  /** From the root on: `root/vlanConfig[10]`. */
+  /** The path from the root to this entity: `root/vlanConfig[10]`. */
   virtual String8 fullName() const;
   /** An attribute's name, empty for an unknown id. */
   virtual String8 attributeString(AttributeId id) const;
   virtual void handleParent(Ptr<Entity> const&) {}
   virtual bool moxHasAttrLogInterface() const { return false; }
 
-  /** Changes so far, of this entity and of its place among its siblings. */
+  /** Counts the changes of this entity, and of its link to the next sibling in a collection. */
   uint32_t writeCounter() const { return writeCounter_; }
-  uint32_t accessCounter() const { return accessCounter_; }
+  /** Reads of attributes so far. */
+  uint32_t accessCounter() const {
+    return std::atomic_ref(accessCounter_).load(std::memory_order_relaxed);
+  }
   void writeCounterInc() const { ++writeCounter_; }
   void accessCounterInc(uint32_t n = 1) const { accessCounter_ += n; }
 
  protected:
   explicit Entity(Name name) : name_(std::move(name)) {}
+
+  /** Counts accesses to an entity that all threads read, as they do the descriptors. */
+  void sharedAccessCounterInc(uint32_t n = 1) const {
+    std::atomic_ref(accessCounter_).fetch_add(n, std::memory_order_relaxed);
+  }
 
   /** The key under which a collection keeps this entity, as a text, if the type has one. */
   virtual std::optional<String8> moxKeyText() const { return std::nullopt; }

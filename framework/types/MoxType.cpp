@@ -98,7 +98,7 @@ void neverDisposeOf(std::vector<MoxAttr::Argument> const& arguments) {
 }  // namespace
 
 Ptr<MoxAttr> MoxAttr::find(Name const& name) const {
-  accessCounterInc(2);
+  sharedAccessCounterInc(2);
   return Ptr<MoxAttr>(dynamic_cast<MoxAttr*>(members_[name]));
 }
 

@@ -24,7 +24,7 @@ class MoxConstraint : public Entity, public HashMapLink {
 /** An attribute, or the node of a type, whose members are the type's attributes. */
 class MoxAttr : public MoxConstraint {
  public:
-  /** What an attribute is: the combinations in use follow from its kind. */
+  /** The two flag words that describe an attribute. They follow from its kind. */
   struct AttrFlags {
     uint32_t first = 0;
     uint32_t second = 0;
@@ -64,7 +64,7 @@ class MoxAttr : public MoxConstraint {
   virtual Ptr<MoxAttr> copyFor(MoxType& type) const;
   virtual void keyTypeIs(MoxType const* type) { keyType_ = type; }
   virtual void argNameQEnq(Name name) { arguments_.push_back({std::move(name), {}}); }
-  /** Of the argument named last. */
+  /** Gives a type to the argument whose name was added last. */
   virtual void argTypeQEnq(Name typeName) { arguments_.back().typeName = std::move(typeName); }
   /** The element's attribute that is its key, and where that stands among the arguments. */
   virtual void keyNameIs(Name name) { keyName_ = std::move(name); }
@@ -72,7 +72,7 @@ class MoxAttr : public MoxConstraint {
   virtual void introspectionFlagsIs(MoxAttrIntrospectionFlags flags) {
     introspectionFlags_ = flags;
   }
-  /** Of its members and names too. */
+  /** Keeps this attribute's names, and all its members, from ever being freed. */
   void neverDisposeOfParts() const;
 
   AttributeId id() const { return id_; }
@@ -129,7 +129,7 @@ class MoxType : public Entity {
   /** The descriptors are complete, and any thread may read them: no part is freed from now on. */
   static void typeNodesAreComplete();
 
-  /** With the namespaces. Until the type is registered, its short name. */
+  /** The name with its namespaces; the short name until the type is registered. */
   String8 fullName() const override { return fullName_.length() ? fullName_ : name(); }
   MoxType* base() const { return base_; }
   /** Null for the types that the model only uses: built-in ones, and those written by hand. */
@@ -145,7 +145,7 @@ class MoxType : public Entity {
 
   /** The node whose members are the type's attributes. */
   Ptr<MoxAttr> type_Attr() const {
-    accessCounterInc();
+    sharedAccessCounterInc();
     return node_;
   }
   AttributeQueue const& attributeQ() const { return attributeQ_; }
@@ -158,7 +158,7 @@ class MoxType : public Entity {
   virtual void constructorArgNameQEnq(Name name) {
     constructorArgs_.push_back({std::move(name), {}});
   }
-  /** Of the argument named last. */
+  /** Gives a type to the argument whose name was added last. */
   virtual void constructorArgTypeQEnq(Name typeName) {
     constructorArgs_.back().typeName = std::move(typeName);
   }
@@ -206,7 +206,7 @@ struct Builtin {
 /** Builds the descriptor of a value type that no model module declares, at the first call. `holder`
  *  keeps it. */
 MoxType* valueType(MoxType*& holder, char const* fullName, ValueOps const* ops);
-/** The same for a class of counted objects. */
+/** Like `valueType`, for a class of counted objects. */
 MoxType* objectType(MoxType*& holder, char const* fullName,
                     MoxType* base = PtrInterface::_fwkType());
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "framework/types/GenericIf.h"
 #include "framework/types/Introspection.h"
 
@@ -61,6 +63,24 @@ TEST(MoxType, KeepsItsKindInFlags) {
     EXPECT_EQ(type.typeFlags(), expected &= ~c.bit);
   }
   EXPECT_EQ(type.type_Attr()->attr("value")->id(), enumValueId);
+}
+
+// Threads that have no object in common still share the descriptors.
+TEST(MoxType, CountsTheAccessesOfAllThreads) {
+  constexpr uint32_t threadCount = 4, rounds = 100'000;
+  MoxType const& type = newType("Shared");
+  auto const node = type.type_Attr();
+  node->neverDispose();
+  uint32_t const accesses = type.accessCounter();
+  std::vector<std::thread> threads;
+  while (threads.size() < threadCount) {
+    threads.emplace_back([&] {
+      for (uint32_t i = 0; i < rounds; ++i) type.type_Attr()->attr("");
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(type.accessCounter(), accesses + threadCount * rounds);
+  EXPECT_EQ(node->accessCounter(), 2 * threadCount * rounds);
 }
 
 TEST(MoxType, FindsAttributesByName) {
