@@ -7,8 +7,9 @@
 #include "framework/objects/Activity.h"
 
 namespace Kivu {
+class PortVlanMultiplexer;
 class PortVlanPamManager;
-}
+}  // namespace Kivu
 
 namespace Bridging::IgmpSnooping {
 
@@ -24,12 +25,12 @@ class DefaultVlanSm : public Mox::NotifyingObject {
 
   DefaultVlanSm(Mox::Ptr<Bridging::Config const> const& bridgingConfig,
                 Kivu::PortVlanPamManager* pamManager);
-  /** One that is switched on. */
+  /** Makes a state machine and switches its notification on. */
   static Mox::Ptr<DefaultVlanSm> DefaultVlanSmIs(
       Mox::Ptr<Bridging::Config const> const& bridgingConfig, Kivu::PortVlanPamManager* pamManager);
   ~DefaultVlanSm() override;
 
-  /** While this is off, no change is followed. */
+  /** While notification is off, no change is followed. */
   void hasNotificationActiveIs(bool on) override;
   Mox::MoxType* fwkType() const override { return _fwkType(); }
   virtual void moxDoZombieReactors(bool on);
@@ -40,7 +41,7 @@ class DefaultVlanSm : public Mox::NotifyingObject {
   void bridgingConfigIs(Mox::Ptr<Bridging::Config const> const& config);
   Mox::Ptr<Bridging::Config const> bridgingConfigDel();
 
-  /** Not kept alive. */
+  /** The state machine does not keep the manager alive, and this is null after its death. */
   Kivu::PortVlanPamManager* pamManager() const;
   void pamManagerIs(Kivu::PortVlanPamManager* manager);
   Kivu::PortVlanPamManager* pamManagerDel();
@@ -79,35 +80,39 @@ class DefaultVlanSm::SwitchIntfSm : public Mox::SilentObject, public Mox::HashMa
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
 
   SwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig, DefaultVlanSm* parent);
-  /** One that is switched on. */
+  /** Makes a child and switches its notification on. */
   static Mox::Ptr<SwitchIntfSm> SwitchIntfSmIs(
       Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig, DefaultVlanSm* parent);
   ~SwitchIntfSm() override;
 
-  /** While this is off, no change is followed. */
+  /** While notification is off, no change is followed. */
   void hasNotificationActiveIs(bool on) override;
   Mox::MoxType* fwkType() const override { return _fwkType(); }
   virtual void moxDoZombieReactors(bool on);
 
   Mox::ActivityConfig* moxFwkActivity() const { return nullptr; }
 
-  /** A new one takes effect at once. */
+  /** The configuration that is followed. The native VLAN of a new one is copied at once. */
   Mox::Ptr<SwitchIntfConfig const> switchIntfConfig() const;
   void switchIntfConfigIs(Mox::Ptr<SwitchIntfConfig const> const& config);
   Mox::Ptr<SwitchIntfConfig const> switchIntfConfigDel();
 
-  /** That of the configuration. */
+  /** The interface of the configuration that is followed; empty without one. */
   Kivu::IntfId intf() const;
-  /** The interface for which it was made, whatever it follows now. */
+  /** The interface for which this child was made, whatever it follows now. */
   Kivu::IntfId fwkKey() const { return key_; }
 
+  /** Copies the native VLAN to the interface's multiplexer, as its default VLAN. */
   void handleNativeVlan();
+  bool hasCopiedTo(Kivu::PortVlanMultiplexer const& port) const;
 
  private:
   class MoxSwitchIntfConfig;
   static Mox::AttrTable moxAttributes[];
 
   Kivu::IntfId const key_;
+  /** Tells this child from all others of the process. */
+  uint64_t const serial_;
   Mox::Followed<SwitchIntfConfig const, MoxSwitchIntfConfig> switchIntfConfig_;
   Mox::WeakPtr<DefaultVlanSm> const parent_;
 };

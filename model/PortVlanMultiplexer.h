@@ -14,7 +14,7 @@ class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
 
   PortVlanMultiplexer(IntfId intf, PortVlanPamManager* pamManager);
-  /** One that is switched on. */
+  /** Makes a multiplexer and switches its notification on. */
   static Mox::Ptr<PortVlanMultiplexer> PortVlanMultiplexerIs(IntfId intf,
                                                              PortVlanPamManager* pamManager);
   Mox::MoxType* fwkType() const override { return _fwkType(); }
@@ -23,10 +23,11 @@ class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
   void handleRxPkt() override;
   void handleTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt> const& frame) override;
 
-  /** Frames that arrive go there. They are dropped when it is null or has died. */
+  /** The manager that gets the frames which arrive. They are dropped when it is null or has died.
+   */
   PortVlanPamManager* pamManager() const { return pamManager_.ptr(); }
 
-  /** Frames that were refused. */
+  /** The counts of frames that were dropped because their VLAN is blocked, or they have none. */
   uint32_t txErrors() const { return txErrors_; }
   virtual uint32_t txErrorsInc(uint32_t n) { return txErrors_ += n; }
   virtual void txErrorsIs(uint32_t value) { txErrors_ = value; }
@@ -38,10 +39,16 @@ class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
   uint16_t defaultVlan() const { return defaultVlan_; }
   virtual void defaultVlanIs(uint16_t value) { defaultVlan_ = value; }
 
+  /** The serial number of the `DefaultVlanSm::SwitchIntfSm` that has last set the default VLAN, or
+   * 0. The port keeps this note, because a new port may get the address of one that is gone. */
+  uint64_t nativeVlanCopier() const { return nativeVlanCopier_; }
+  void nativeVlanCopierIs(uint64_t serial) { nativeVlanCopier_ = serial; }
+
  private:
   static Mox::AttrTable moxAttributes[];
 
   Mox::WeakPtr<PortVlanPamManager> pamManager_;
+  uint64_t nativeVlanCopier_ = 0;
   uint32_t txErrors_ = 0;
   uint32_t rxErrors_ = 0;
   uint16_t defaultVlan_ = 0;

@@ -10,6 +10,11 @@ Mox::TraceHandle const& defaultTrace() {
   return handle;
 }
 
+uint64_t nextSerial() {
+  static std::atomic<uint64_t> last;
+  return ++last;
+}
+
 }  // namespace
 
 namespace Kivu {
@@ -126,7 +131,7 @@ DefaultVlanSm::DefaultVlanSm(Mox::Ptr<Bridging::Config const> const& bridgingCon
   bridgingConfigIs(bridgingConfig);
   pamManagerIs(pamManager);
   handleIntf();
-  // A multiplexer of the host may have reacted to its default VLAN.
+  // A second walk finds the ports that a host's multiplexer has added on getting its default VLAN.
   handleIntf();
 }
 
@@ -243,14 +248,17 @@ void DefaultVlanSm::handleIntf(Kivu::IntfId intf) {
     switchIntfSmIs(intfConfig);
     return;
   }
-  // Configuration and port may be new ones.
+  // The configuration or the port may have been replaced. A port that has had its native VLAN keeps
+  // whatever default VLAN the host has given it since.
   child->switchIntfConfigIs(intfConfig);
-  if (port->defaultVlan() != intfConfig->nativeVlan()) child->handleNativeVlan();
+  if (!child->hasCopiedTo(*port)) child->handleNativeVlan();
 }
 
 DefaultVlanSm::SwitchIntfSm::SwitchIntfSm(Mox::Ptr<SwitchIntfConfig const> const& switchIntfConfig,
                                           DefaultVlanSm* parent)
-    : key_(switchIntfConfig ? switchIntfConfig->intf() : Kivu::IntfId()), parent_(parent) {
+    : key_(switchIntfConfig ? switchIntfConfig->intf() : Kivu::IntfId()),
+      serial_(nextSerial()),
+      parent_(parent) {
   switchIntfConfigIs(switchIntfConfig);
 }
 
@@ -281,6 +289,8 @@ Mox::Ptr<SwitchIntfConfig const> DefaultVlanSm::SwitchIntfSm::switchIntfConfig()
 void DefaultVlanSm::SwitchIntfSm::switchIntfConfigIs(
     Mox::Ptr<SwitchIntfConfig const> const& config) {
   if (config == switchIntfConfig_.ptr()) return;
+  // The end of the old configuration calls handlers, which may delete this child.
+  Mox::Ptr<SwitchIntfSm> const hold(this);
   switchIntfConfig_.is(*this, config.ptr());
   if (config && !moxMarkedForDeletion()) handleNativeVlan();
 }
@@ -293,6 +303,10 @@ Kivu::IntfId DefaultVlanSm::SwitchIntfSm::intf() const {
   return config ? config->intf() : Kivu::IntfId();
 }
 
+bool DefaultVlanSm::SwitchIntfSm::hasCopiedTo(Kivu::PortVlanMultiplexer const& port) const {
+  return port.nativeVlanCopier() == serial_;
+}
+
 void DefaultVlanSm::SwitchIntfSm::handleNativeVlan() {
   MOX_TRACE(
       defaultTrace(), 8,
@@ -302,6 +316,7 @@ void DefaultVlanSm::SwitchIntfSm::handleNativeVlan() {
   auto const config = switchIntfConfig();
   if (!manager || !config) return;
   if (auto const port = manager->multiplexer(config->intf())) {
+    port->nativeVlanCopierIs(serial_);
     port->defaultVlanIs(config->nativeVlan());
   }
 }

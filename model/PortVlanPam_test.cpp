@@ -168,6 +168,30 @@ TEST_F(PacketAccess, EndsWithThePort) {
   EXPECT_FALSE(plain->tagOnEgress(10, a));
 }
 
+TEST_F(PacketAccess, MayBeReplacedByOneThatOnlyTheOldOneHolds) {
+  struct Wrapper : Kivu::MemoryPam {
+    Mox::Ptr<Kivu::Pam> const device = Mox::make<Kivu::MemoryPam>();
+  };
+  auto const port = portIs(a);
+  port->innerPamIs(Mox::make<Wrapper>());
+  auto const& wrapper = static_cast<Wrapper&>(*port->innerPam());
+  port->innerPamIs(wrapper.device);
+  Mox::ptrCast<Kivu::MemoryPam>(port->innerPam())->receive(tagged(20, "x"));
+  EXPECT_THAT(host->received(), ElementsAre("x in 20 from Ethernet1"));
+}
+
+TEST_F(PacketAccess, IsNotHeardByAPortThatIsSwitchedOff) {
+  auto const port = portIs(a);
+  host->multiplexerDel(a);
+  pam = Mox::make<Kivu::MemoryPam>();
+  port->innerPamIs(pam);
+  pam->receive(tagged(20, "x"));
+  EXPECT_THAT(host->received(), IsEmpty());
+  port->hasNotificationActiveIs(true);
+  pam->rxReady();
+  EXPECT_THAT(host->received(), ElementsAre("x in 20 from Ethernet1"));
+}
+
 TEST_F(PacketAccess, HasOneMultiplexerForAnInterface) {
   auto const recorder = Mox::make<Recorder<PortVlanPamManager>>(host);
   auto const port = host->multiplexerIs(a, host.ptr());
@@ -263,7 +287,16 @@ TEST_F(DefaultVlan, IsFollowedWhereAPortHasBothSides) {
   EXPECT_EQ(defaultVlan(a), 5);
 }
 
-// Otherwise its frames without a tag are lost from then on.
+TEST_F(DefaultVlan, StaysAsTheHostHasSetIt) {
+  for (uint16_t const vlan : {5, 0}) {
+    host->multiplexer(a)->defaultVlanIs(vlan);
+    sm->handleIntf();
+    host->multiplexerNotify(a);
+    EXPECT_EQ(defaultVlan(a), vlan);
+  }
+}
+
+// Otherwise the new port would drop every frame without a tag.
 TEST_F(DefaultVlan, IsGivenToAPortThatReplacesAnother) {
   sm->hasNotificationActiveIs(false);
   host->multiplexerDel(a);

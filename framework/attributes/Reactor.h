@@ -1,12 +1,18 @@
 // How an object follows another one: through a listener of its own, its reactor.
+//
+//   class PamReactor : public Reactor<Port, Pam::NotifieeConst> {
+//     void onRxReady() override { tell([](Port& owner) { owner.handleRxPkt(); }); }
+//   };
+//
+// The port has a member `Followed<Pam, PamReactor> pam_`, and starts with `pam_.is(*this, pam)`.
 #pragma once
 
 #include "framework/attributes/Attributes.h"
 
 namespace Mox {
 
-/** Passes what it hears to its owner. A notification that is under way may keep it for longer than
- *  its owner lives, and then it is silent. */
+/** A listener that passes what it hears to its owner. A notification that is under way may keep the
+ *  reactor for longer than its owner lives; the reactor is then silent. */
 template <class Owner, class Listener>
 class Reactor : public Listener {
  public:
@@ -15,13 +21,13 @@ class Reactor : public Listener {
     this->isRegisteredNotifieeIs(true);
   }
 
-  /** The owner lets go of it. */
+  /** The owner calls this when it lets go of the reactor. */
   void ownerDel() {
     owner_ = nullptr;
     this->hasNotificationActiveIs(false);
   }
 
-  /** A zombie is silent until the mark is taken away. */
+  /** Makes the reactor a zombie, which is marked for deletion and silent, or wakes it again. */
   void moxDoZombieReactors(bool on) {
     if (on == this->moxMarkedForDeletion()) return;
     this->hasNotificationActiveIs(!on);
@@ -43,7 +49,8 @@ class Reactor : public Listener {
   Owner* owner_;
 };
 
-/** What an object follows through a reactor of the class `R`, or nothing. */
+/** The member in which an object keeps the target that it follows, through a reactor of class `R`.
+ */
 template <class Target, class R>
 class Followed {
  public:
@@ -57,23 +64,29 @@ class Followed {
     return static_cast<Target*>(const_cast<PtrInterface*>(notifier));
   }
 
+  /** Follows `target`, or nothing for null. The old target is released last, because it may be all
+   *  that keeps the new one, or the owner, alive. */
   template <class Owner>
   void is(Owner& owner, Target* target) {
     if (target == ptr()) return;
-    del();
-    if (!target) return;
-    reactor_ = make<R>(owner, target);
-    reactor_->moxDoZombieReactors(owner.moxMarkedForDeletion());
+    Ptr<R> const reactor = target ? make<R>(owner, target) : nullptr;
+    if (reactor) {
+      reactor->moxDoZombieReactors(owner.moxMarkedForDeletion());
+      if (isSwitchedOff_) reactor->hasNotificationActiveIs(false);
+    }
+    if (auto const old = std::exchange(reactor_, reactor)) old->ownerDel();
   }
 
-  /** Returns what was followed. */
+  /** Stops following, and returns the old target. */
   Ptr<Target> del() {
     Ptr<Target> const target(ptr());
     if (auto const reactor = std::move(reactor_)) reactor->ownerDel();
     return target;
   }
 
+  /** The owner passes its own switch on. It also holds for the targets that come later. */
   void hasNotificationActiveIs(bool on) {
+    isSwitchedOff_ = !on;
     if (reactor_) reactor_->hasNotificationActiveIs(on);
   }
   void moxDoZombieReactors(bool on) {
@@ -82,6 +95,8 @@ class Followed {
 
  private:
   Ptr<R> reactor_;
+  /** Not the owner's own flag: that is clear in a new owner, whose reactors work from the start. */
+  bool isSwitchedOff_ = false;
 };
 
 }  // namespace Mox
