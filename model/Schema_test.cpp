@@ -9,6 +9,7 @@
 #include <iterator>
 #include <numeric>
 #include <set>
+#include <sstream>
 
 #include "IgmpSnoopingConfig.h"
 #include "model/Load.h"
@@ -122,6 +123,39 @@ std::string contents(char const* path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+/** The lines that only one of the texts has, each with its number and marked as missing or as new.
+ */
+std::string differences(std::string const& expected, std::string const& found) {
+  auto const linesOf = [](std::string const& text) {
+    std::vector<std::string> lines;
+    std::istringstream in(text);
+    for (std::string line; std::getline(in, line);) lines.push_back(line);
+    return lines;
+  };
+  auto const a = linesOf(expected), b = linesOf(found);
+  // How many lines a[i...] and b[j...] have in common, in their order.
+  std::vector common(a.size() + 1, std::vector<size_t>(b.size() + 1));
+  for (size_t i = a.size(); i-- > 0;) {
+    for (size_t j = b.size(); j-- > 0;) {
+      common[i][j] =
+          a[i] == b[j] ? common[i + 1][j + 1] + 1 : std::max(common[i + 1][j], common[i][j + 1]);
+    }
+  }
+  std::string report;
+  for (size_t i = 0, j = 0; i < a.size() || j < b.size();) {
+    std::string const place = "line " + std::to_string(i + 1);
+    if (i < a.size() && j < b.size() && a[i] == b[j]) {
+      ++i;
+      ++j;
+    } else if (j == b.size() || (i < a.size() && common[i + 1][j] >= common[i][j + 1])) {
+      report += place + " missing: " + a[i++] + '\n';
+    } else {
+      report += place + " new:     " + b[j++] + '\n';
+    }
+  }
+  return report;
+}
+
 // The types that the configuration shares with others are declared where it first asks for them.
 TEST_F(Schema, TellsTheReactorTheWholeModel) {
   auto const isConfiguration = [](std::string const& block) {
@@ -129,7 +163,9 @@ TEST_F(Schema, TellsTheReactorTheWholeModel) {
   };
   auto const& blocks = reactor->blocks();
   auto const first = std::ranges::find_if(blocks, isConfiguration);
-  EXPECT_EQ(std::accumulate(first, blocks.end(), std::string()), contents(EXPECTED_SCHEMA));
+  std::string const found = std::accumulate(first, blocks.end(), std::string());
+  std::string const expected = contents(EXPECTED_SCHEMA);
+  EXPECT_TRUE(found == expected) << EXPECTED_SCHEMA << ":\n" << differences(expected, found);
 }
 
 TEST_F(Schema, IsDeclaredOnce) {
