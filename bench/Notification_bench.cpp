@@ -78,6 +78,32 @@ void notifyPeer(benchmark::State& state, size_t count) {
   }
 }
 
+// The listeners of one notifier leave in the reverse order of their coming.
+
+constexpr size_t crowd = 32'000;
+
+void comeAndGoOurs(benchmark::State& state) {
+  auto const notifier = Mox::make<Notifier>();
+  std::vector<Mox::Ptr<Listener>> listeners;
+  for (auto _ : state) {
+    while (listeners.size() < crowd) listeners.push_back(Mox::make<Listener>(notifier.ptr()));
+    while (!listeners.empty()) listeners.pop_back();
+  }
+}
+
+void comeAndGoPeer(benchmark::State& state) {
+  PeerNotifier notifier;
+  PeerListener listener;
+  std::vector<sigc::connection> connections;
+  for (auto _ : state) {
+    while (connections.size() < crowd) {
+      connections.push_back(
+          notifier.changed.connect(sigc::mem_fun(listener, &PeerListener::handleChange)));
+    }
+    for (; !connections.empty(); connections.pop_back()) connections.back().disconnect();
+  }
+}
+
 [[maybe_unused]] bool const registered = [] {
   reportBytes("entity with one number and its listeners", sizeof(Notifier));
   for (size_t const count : {0, 1, 8}) {
@@ -86,6 +112,8 @@ void notifyPeer(benchmark::State& state, size_t count) {
         [=](auto& state) { notifyOurs(state, count); },
         [=](auto& state) { notifyPeer(state, count); });
   }
+  reportBytes("listener", sizeof(Mox::Entity::NotifieeConst));
+  compare("32,000 listeners come and go", 1.0, comeAndGoOurs, comeAndGoPeer);
   return true;
 }();
 
