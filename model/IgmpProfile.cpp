@@ -2,6 +2,8 @@
 
 #include "IgmpProfile.h"
 
+#include <algorithm>
+
 namespace IgmpProfile {
 namespace {
 
@@ -28,6 +30,14 @@ Kivu::IpAddr previous(Kivu::IpAddr addr) {
   return Kivu::IpAddr(addr.number() - 1);
 }
 
+/** A stored range with the same end has the same key, and would keep its own start. So it gives way
+ *  if it is the shorter one. */
+void storeRemainder(Profile& profile, Range const& remainder) {
+  auto const* const sameEnd = profile.rangesMap()[remainder];
+  if (sameEnd && sameEnd->key.lowAddr() > remainder.lowAddr()) profile.rangesDel(sameEnd->key);
+  profile.rangesIs(remainder, true);
+}
+
 }  // namespace
 
 uint32_t Range::hash() const {
@@ -48,17 +58,19 @@ void Profile::addRange(Range const& range) {
 }
 
 void Profile::removeRange(Range const& range) {
-  if (range.lowAddr() > range.highAddr()) return;
+  // The argument may be the key of a range that is deleted here, and a handler may change it.
+  Kivu::IpAddr const low = range.lowAddr();
+  Kivu::IpAddr const high = range.highAddr();
+  if (low > high) return;
   Mox::Ptr<Profile> const hold(this);
   Ranges const cut = overlapping(ranges_, range);
   if (cut.empty()) return;
   for (Range const& old : cut) rangesDel(old);
-  if (cut.front().lowAddr() < range.lowAddr()) {
-    rangesIs(Range(cut.front().lowAddr(), previous(range.lowAddr())), true);
-  }
-  if (cut.back().highAddr() > range.highAddr()) {
-    rangesIs(Range(next(range.highAddr()), cut.back().highAddr()), true);
-  }
+  // Where stored ranges overlap, the one that ends first need not begin first.
+  Kivu::IpAddr const lowest = std::ranges::min(cut, {}, &Range::lowAddr).lowAddr();
+  Kivu::IpAddr const highest = cut.back().highAddr();
+  if (lowest < low) storeRemainder(*this, Range(lowest, previous(low)));
+  if (highest > high) storeRemainder(*this, Range(next(high), highest));
 }
 
 }  // namespace IgmpProfile

@@ -82,6 +82,12 @@ TEST_F(Ranges, AreMergedAndCut) {
       {{{1, 3}}, remove, {5, 7}, {}},
       {{{5, 7}}, remove, {1, 3}, {}},
 
+      // Ranges that were stored directly may overlap. No other address gets lost.
+      {{{5, 6}, {1, 9}}, add, {5, 6}, {"-5-6", "-1-9", "+1-9"}},
+      {{{5, 6}, {1, 9}}, remove, {5, 6}, {"-5-6", "-1-9", "+1-4", "+7-9"}},
+      {{{3, 4}, {1, 9}}, remove, {5, 6}, {"-1-9", "-3-4", "+1-4", "+7-9"}},
+      {{{1, 4}, {3, 9}}, remove, {5, 6}, {"-3-9", "+7-9"}},
+
       // A range that ends before it begins has no addresses.
       {{{1, 9}}, add, {5, 3}, {}},
       {{{1, 9}}, remove, {5, 3}, {}},
@@ -145,25 +151,35 @@ TEST_F(Ranges, AreFoundByTheirEnd) {
   EXPECT_NE(range(1, 9).hash(), range(2, 9).hash());
 }
 
-// The last holder of a profile may let go of it when it hears of the first change.
-TEST_F(Ranges, AreMergedToTheEnd) {
-  struct Holder : Profile::Notifiee {
-    void onRanges(Range const&) override { profile = nullptr; }
-    Mox::Ptr<Profile> profile;
+TEST_F(Ranges, AreCutByARangeThatDoesNotLast) {
+  struct Meddler : Profile::Notifiee {
+    void onRanges(Range const&) override { argument = range(0, 255); }
+    Range argument = range(3, 5);
   };
-  for (uint32_t n = 0; n < 4; ++n) profile->addRange(range(2 * n, 2 * n));
-  auto const holder = make<Holder>();
-  for (Mox::PtrInterface::NotifieeConst* listener :
-       std::initializer_list<Mox::PtrInterface::NotifieeConst*>{holder.ptr(), recorder.ptr()}) {
-    listener->notifierIs(profile);
-    listener->isRegisteredNotifieeIs(true);
-    listener->isWeakReferenceIs(true);
+  profile->addRange(range(1, 9));
+  auto const meddler = make<Meddler>();
+  meddler->notifierIs(profile);
+  meddler->isRegisteredNotifieeIs(true);
+  profile->removeRange(meddler->argument);
+  EXPECT_THAT(stored(), ElementsAre("1-2", "6-9"));
+  profile->removeRange(profile->rangesMap()[range(6, 9)]->key);
+  EXPECT_THAT(stored(), ElementsAre("1-2"));
+}
+
+// The last holder of a profile may let go of it when it hears of the first change.
+TEST_F(Ranges, AreMergedAndCutToTheEnd) {
+  struct {
+    void (Profile::*change)(Range const&);
+    size_t steps;
+  } const cases[] = {{&Profile::addRange, 4}, {&Profile::removeRange, 5}};
+  for (auto const& c : cases) {
+    auto dropped = profileFactory("news");
+    for (uint32_t n : {0, 4, 8}) dropped->addRange(range(n, n + 2));
+    Heard const heard =
+        heardByLastHolder(std::move(dropped), [&](Profile& p) { (p.*c.change)(range(1, 9)); });
+    ASSERT_EQ(heard.size(), c.steps + 1);
+    EXPECT_EQ(heard.back(), "5") << "the profile loses its last reference after the last step";
   }
-  recorder->heard();
-  holder->profile = std::exchange(profile, nullptr);
-  holder->profile->addRange(range(0, 9));
-  EXPECT_THAT(recorder->heard(), ElementsAre("-0-0", "-2-2", "-4-4", "-6-6", "+0-9"));
-  EXPECT_EQ(recorder->notifier(), nullptr);
 }
 
 }  // namespace

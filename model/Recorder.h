@@ -41,3 +41,22 @@ class Recorder : public X::NotifieeConst {
  private:
   Heard heard_;
 };
+
+/** What a listener hears of `change` if it is the last holder of the object, and lets go of it at
+ *  the first news. "5" stands for the loss of the last reference. */
+template <class X, class Change>
+Heard heardByLastHolder(Mox::Ptr<X> object, Change change) {
+  struct Holder : Recorder<X> {
+    using Recorder<X>::Recorder;
+    void handleChange(Mox::AttributeId id, void const* key) override {
+      Recorder<X>::handleChange(id, key);
+      held = nullptr;
+    }
+    Mox::Ptr<X> held;
+  };
+  auto const holder = Mox::make<Holder>(object);
+  holder->isWeakReferenceIs(true);
+  holder->held = std::move(object);
+  change(*holder->held);
+  return holder->heard();
+}
