@@ -4,10 +4,15 @@
 
 #include <cmath>
 #include <functional>
+#include <set>
 #include <sstream>
 #include <thread>
 
+#include "IgmpProfile.h"
+#include "IgmpQuerier.h"
 #include "IgmpSnoopingConfig.h"
+#include "IgmpSnoopingStatus.h"
+#include "PortVlanPam.h"
 #include "ProxyTypes.h"
 #include "model/Recorder.h"
 
@@ -50,6 +55,25 @@ TEST(Configuration, AnnouncesChildrenThatAreComplete) {
   EXPECT_EQ(listener->seen, 4);
   EXPECT_THAT(listener->heard(), ElementsAre("vlanConfig[10]", "vlanConfig[0]", "vlanConfig[4095]",
                                              "vlanConfig[10]", "vlanConfig[10]"));
+}
+
+TEST(Configuration, AnnouncesChildrenThatHaveLeftWithoutAParent) {
+  struct Listener : Recorder<Config> {
+    using Recorder::Recorder;
+    void onVlanConfig(VlanId) override { EXPECT_EQ(vlan->parent(), nullptr); }
+    void onGlobalQuerierConfig() override { EXPECT_EQ(querier->parent(), nullptr); }
+    Ptr<VlanConfig> vlan;
+    Ptr<GlobalQuerierConfig> querier;
+  };
+  auto const config = configFactory("snooping");
+  config->vlanConfigIs(10);
+  config->globalQuerierConfigIs();
+  auto const listener = make<Listener>(config);
+  listener->vlan = config->vlanConfig(10);
+  listener->querier = config->globalQuerierConfig();
+  config->vlanConfigDel(10);
+  config->globalQuerierConfigDel();
+  EXPECT_THAT(listener->heard(), ElementsAre("vlanConfig[10]", "globalQuerierConfig"));
 }
 
 TEST(Configuration, CountsAndAnnouncesOnlyWhatChanges) {
@@ -206,6 +230,20 @@ TEST(Configuration, MayChangeWhileItIsEmptied) {
   listener->left = 0;
   config->vlanConfigDelAll();
   EXPECT_EQ(config->vlanConfigMap().count, 0u);
+}
+
+TEST(Configuration, LivesUntilACollectionIsEmptied) {
+  auto withChildren = configFactory("snooping");
+  auto withValues = configFactory("snooping");
+  for (uint16_t const key : {2, 1}) {
+    withChildren->vlanConfigIs(key);
+    withValues->intfRestartQueryTimeIs(key, 1);
+  }
+  EXPECT_THAT(heardByLastHolder(std::move(withChildren), [](auto& c) { c.vlanConfigDelAll(); }),
+              ElementsAre("vlanConfig[2]", "vlanConfig[1]", "5"));
+  EXPECT_THAT(
+      heardByLastHolder(std::move(withValues), [](auto& c) { c.intfRestartQueryTimeDelAll(); }),
+      ElementsAre("intfRestartQueryTime[2]", "intfRestartQueryTime[1]", "5"));
 }
 
 TEST(Configuration, LeavesNoChildWithADeadParent) {
@@ -416,7 +454,7 @@ TEST(Descriptor, NamesAttributes) {
 std::string singleValues(Mox::PtrInterface const& object, Mox::TypeTable const& type) {
   std::string text;
   for (auto const& attribute : type.attributes) {
-    if (attribute.keyType || !attribute.valueType()->valueOps()) continue;
+    if (attribute.nested || attribute.keyType || !attribute.valueType()->valueOps()) continue;
     Mox::AnyValue const value = attribute.get(object);
     text += std::string(attribute.name) + ' ' + value.text().charPtr() + '\n';
   }
@@ -483,6 +521,57 @@ startupQueryCountConfigured 0
 startupQueryIntervalConfigured 0
 mtuConfigured 0
 )");
+}
+
+/** The single values of a new object, without those that are zero, false or empty. */
+template <class X, class... Arguments>
+std::string presetValues(Arguments const&... arguments) {
+  std::set<std::string> const blank = {"0", "false", "''", "'0.0.0.0'", "'00:00:00:00:00:00'"};
+  std::istringstream lines(singleValues(*make<X>(arguments...), X::moxTable));
+  std::string preset;
+  for (std::string line; std::getline(lines, line);) {
+    if (!blank.contains(line.substr(line.find(' ') + 1))) preset += line + "; ";
+  }
+  return preset;
+}
+
+TEST(AttributeTable, ReadsThePresetValuesOfTheOtherTypes) {
+  Kivu::IpAddr const addr;
+  Kivu::IntfId const intf;
+  std::pair<std::string, char const*> const cases[] = {
+      {presetValues<IntfConfig>(intf), ""},
+      {presetValues<CounterConfig>(""), ""},
+      {presetValues<SwForceConfig>(""), ""},
+      {presetValues<HwConfig>(""), ""},
+      {presetValues<IgmpSourceMembership>(addr), ""},
+      {presetValues<IgmpMembership>(addr),
+       "state 'membersPresent'; igmpVersion 'igmpVersionUnset'; filterMode 'filterModeInclude'; "},
+      {presetValues<IgmpIntfStatus>(intf), "lowestVersion 'igmpVersionUnset'; "},
+      {presetValues<MulticastRouter>(addr), "routerType 'multicastRouterTypeUnknown'; "},
+      {presetValues<IgmpContextIntfCounter>(""), ""},
+      {presetValues<IgmpContextStatus>(nullptr),
+       "vlanId 1; noQuerierLogInfo "
+       "Value('Bridging::IgmpSnooping::IgmpContextStatus::NoQuerierLogInfo', "
+       "** {'source': '0.0.0.0', 'interface': '', 'destination': '0.0.0.0'}); "
+       "querierVersion 'igmpVersionUnset'; queryResponseInterval 10; "
+       "defaultQueryResponseInterval 10; groupMembershipInterval 10; "
+       "otherQuerierPresentInterval 5; glueState 'igmpSnoopingStateDisabled'; "
+       "querierNotPresentExpire inf; "},
+      {presetValues<SyncQuerierStatus>(addr), ""},
+      {presetValues<ReporterStatus>(addr),
+       "mode Value('Bridging::IgmpSnooping::IgmpV3ModeState', "
+       "** {'mode': 'filterModeInclude', 'time': 0}); "},
+      {presetValues<VlanStatus>(10), "vlanId 10; useVlanFloodset true; "},
+      {presetValues<Status>(""), ""},
+      {presetValues<Igmp::QuerierConfig>(""),
+       "mtu 1500; direction 'trafficBoth'; primaryVlanQuerier '0'; sendQuery true; "},
+      {presetValues<IgmpProfile::Profile>(""), "action 'deny'; "},
+      {presetValues<Igmp::Snooping::Proxy::Config>(""), ""},
+      {presetValues<Proxy::SourceCount>(), ""},
+      {presetValues<SwitchIntfConfig>(intf), "nativeVlan 1; "},
+      {presetValues<Kivu::PortVlanMultiplexer>(intf, nullptr), ""},
+  };
+  for (auto const& [found, expected] : cases) EXPECT_EQ(found, expected);
 }
 
 TEST(Enumeration, ConvertsItsConstants) {

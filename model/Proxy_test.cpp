@@ -17,6 +17,18 @@ using namespace Bridging::IgmpSnooping::Proxy;
 using Querier = Ombu::Igmp::QuerierConfig;
 using Queriers = Igmp::Snooping::Proxy::OmbuQuerierConfigColl;
 
+TEST(ProxyDefaults, AreThoseOfAVersion2Querier) {
+  Igmp::Snooping::Proxy::Defaults const defaults;
+  EXPECT_EQ(defaults.querierVersionDefault(), Ombu::Igmp::igmpVersion2);
+  EXPECT_EQ(defaults.robustness(), 2);
+  EXPECT_EQ(defaults.queryIntervalDefault(), 125);
+  EXPECT_EQ(defaults.queryResponseIntervalDefault(), 10);
+  EXPECT_EQ(defaults.lastMemberQueryIntervalDefault(), 1);
+  EXPECT_EQ(defaults.lastMemberQueryCountDefault(), 0u);
+  EXPECT_EQ(defaults.startupQueryIntervalDefault(), 0);
+  EXPECT_EQ(defaults.startupQueryCountDefault(), 0u);
+}
+
 TEST(OmbuQuerierConfigColl, HasNoEntryWithoutAQuerier) {
   auto const queriers = Igmp::Snooping::Proxy::ombuQuerierConfigCollFactory("queriers");
   auto const recorder = make<Recorder<Queriers>>(queriers);

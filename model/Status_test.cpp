@@ -226,6 +226,17 @@ TEST_F(ContextStatus, DeletesItsGroupListInOrder) {
   EXPECT_TRUE(context->groupList(Kivu::IpAddr("10.0.0.0")));
 }
 
+TEST_F(ContextStatus, DeletesItsPeerGroupListInOrder) {
+  Heard expected;
+  for (uint32_t n = 1; n <= 9; ++n) {
+    context->peerGroupListIs(Kivu::IpAddr(10 - n), true);
+    expected.push_back("peerGroupList['0.0.0." + std::to_string(n) + "']");
+  }
+  auto const recorder = make<Recorder<IgmpContextStatus>>(context);
+  context->peerGroupListDelAll();
+  EXPECT_EQ(recorder->heard(), expected);
+}
+
 // Groups have no link of their own, so entries of the collection hold them.
 TEST_F(ContextStatus, KeepsGroupsInEntries) {
   auto const recorder = make<Recorder<IgmpContextStatus>>(context);
@@ -373,6 +384,14 @@ TEST_F(WholeCounters, FollowWhatHandlersDo) {
   meddler->isRegisteredNotifieeIs(true);
   counter->doCopy(source);
   EXPECT_EQ(counter->outPktOther(), 100u);
+}
+
+TEST_F(WholeCounters, AreChangedToTheEnd) {
+  for (auto const change : {&IgmpContextIntfCounter::doCopy, &IgmpContextIntfCounter::doSubtract}) {
+    EXPECT_THAT(heardByLastHolder(igmpContextIntfCounterFactory("dropped"),
+                                  [&](auto& dropped) { (dropped.*change)(source); }),
+                ElementsAre("inPktTooShort", "outPktOther", "5"));
+  }
 }
 
 TEST(LocalMembership, GoesDownWithItsGroup) {
