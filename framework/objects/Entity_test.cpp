@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "framework/types/MoxType.h"
-
 namespace Mox {
 namespace {
 
@@ -46,19 +44,6 @@ TEST(Entity, HasAFullNameFromTheRootOn) {
   EXPECT_EQ(root->fullName(), "root");
   EXPECT_EQ(vlan->fullName(), "root/vlanConfig[10]");
   EXPECT_EQ(querier->uriPath().path(), "root/vlanConfig[10]/vlanConfig");
-}
-
-TEST(Entity, NamesItsAttributes) {
-  auto const node = make<Node>("node");
-  EXPECT_EQ(node->attributeString(parentId), "parent");
-  EXPECT_EQ(node->attributeString(9999), "");
-
-  auto const child = make<Node>("");
-  EXPECT_EQ(child->parentAttr(), nullptr);
-  child->parentIs(node);
-  EXPECT_EQ(child->parentAttr(), nullptr) << "it is in no collection";
-  child->parentAttrIdIs(parentId);
-  EXPECT_EQ(child->parentAttr()->name(), "parent");
 }
 
 }  // namespace

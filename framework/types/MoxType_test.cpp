@@ -65,6 +65,22 @@ TEST(MoxType, KeepsItsKindInFlags) {
   EXPECT_EQ(type.type_Attr()->attr("value")->id(), enumValueId);
 }
 
+TEST(Entity, NamesItsAttributes) {
+  struct Node : Entity {
+    explicit Node(Name name) : Entity(std::move(name)) {}
+  };
+  auto const node = make<Node>("node");
+  EXPECT_EQ(node->attributeString(parentId), "parent");
+  EXPECT_EQ(node->attributeString(9999), "");
+
+  auto const child = make<Node>("");
+  EXPECT_EQ(child->parentAttr(), nullptr);
+  child->parentIs(node);
+  EXPECT_EQ(child->parentAttr(), nullptr) << "it is in no collection";
+  child->parentAttrIdIs(parentId);
+  EXPECT_EQ(child->parentAttr()->name(), "parent");
+}
+
 // Threads that have no object in common still share the descriptors.
 TEST(MoxType, CountsTheAccessesOfAllThreads) {
   constexpr uint32_t threadCount = 4, rounds = 100'000;
