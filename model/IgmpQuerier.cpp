@@ -6,7 +6,7 @@ namespace Igmp {
 
 void QuerierConfig::primaryVlanIs(Bridging::VlanIdOrNone value) {
   if (value == primaryVlan_) return;
-  // Both are in place before anybody hears of the change.
+  // The VLAN and its text are both in place before anybody hears of the change.
   primaryVlanQuerier_ = value.stringValue();
   moxSet(primaryVlan_, value, primaryVlanId);
 }

@@ -8,7 +8,7 @@
 namespace Bridging::IgmpSnooping {
 namespace {
 
-/** Whole seconds, of which the low 32 bits count. What has no 64-bit number is 0. */
+/** The low 32 bits of the whole seconds. NaN, and a time that does not fit 64 bits, give 0. */
 uint32_t wholeSeconds(Mox::Seconds seconds) {
   constexpr double limit = 9223372036854775808.0;
   if (!(std::abs(seconds) < limit)) return 0;
@@ -52,7 +52,7 @@ VlanId IgmpContextStatus::vlanIdFrom(Mox::Ptr<IgmpContextConfig> const& config) 
   return config ? config->vlanId() : VlanId();
 }
 
-// What was heard last goes before the configuration.
+// The values of the last query that was heard take precedence over the configuration.
 
 uint32_t IgmpContextStatus::robustness() const {
   if (lastQueryRobustness() != 0) return lastQueryRobustness();

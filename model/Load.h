@@ -3,7 +3,8 @@
 
 #include "framework/types/TypeTable.h"
 
-/** All modules in the order in which they are loaded, then null. Generated. */
+/** All modules in the order in which they are loaded, then null. The model compiler writes the
+ * list. */
 extern Mox::ModuleTable* const moxModules[];
 
 /** Loads all modules. The library does so itself when a process loads it. */

@@ -1,5 +1,5 @@
-// Alone in its file: a program that is linked without it can set the introspection switch and the
-// reactor first, and then load the model itself.
+// The load at start has a file to itself: a program that is linked without it can set the
+// introspection switch and the reactor first, and then load the model itself.
 
 #include "model/Load.h"
 

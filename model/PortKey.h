@@ -31,7 +31,8 @@ class PortKey {
   void handleInit(Mox::String8 text);
 
   bool operator==(PortKey const&) const = default;
-  // By text, so that VLAN 10 comes before VLAN 2. Two keys with the same text are not ordered.
+  // Keys are ordered by their text, so that VLAN 10 comes before VLAN 2. Two keys with the same
+  // text are not ordered.
   bool operator<(PortKey const& other) const { return stringvalue() < other.stringvalue(); }
   bool operator>(PortKey const& other) const { return other < *this; }
   bool operator<=(PortKey const& other) const { return !(other < *this); }
@@ -46,14 +47,14 @@ class PortKey {
 
 std::ostream& operator<<(std::ostream& out, PortKey const& value);
 Mox::String8 valueToStrep(PortKey const& value);
-/** Takes any four characters for the word in front of the number, and the rest for the interface.
+/** Reads a key: any four characters in place of "Vlan", the number, and the rest as the interface.
  */
 PortKey sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end,
                         PortKey*);
 
 }  // namespace Bridging::IgmpSnooping::Proxy
 
-/** Different keys may have the same text: "1" and "2x" give the same as "12" and "x". */
+/** A map must also order different keys with one text: VLAN 1 with "2x", VLAN 12 with "x". */
 template <>
 struct Mox::KeyTraits<Bridging::IgmpSnooping::Proxy::PortKey> {
   using K = Bridging::IgmpSnooping::Proxy::PortKey;

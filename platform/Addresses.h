@@ -14,7 +14,7 @@ class IpAddr {
   static Mox::MoxType* _fwkType();
 
   constexpr IpAddr() = default;
-  /** From the number of the address: 0x0a000001 is 10.0.0.1. */
+  /** Makes an address from its number: 0x0a000001 is 10.0.0.1. */
   constexpr explicit IpAddr(uint32_t number) : networkOrder_(__builtin_bswap32(number)) {}
   /** Raises a range error for anything but four numbers up to 255. */
   explicit IpAddr(Mox::String8 const& text);

@@ -1,4 +1,4 @@
-// Keys of the bridging configuration's collections that only its listeners meet here.
+// Key types of the bridging configuration. This library needs them only to declare its listeners.
 #pragma once
 
 #include "platform/Vlan.h"

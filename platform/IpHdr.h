@@ -50,14 +50,14 @@ class IpHdr : public Mox::Object {
 
   char const* bytes() const { return reinterpret_cast<char const*>(&fields_); }
   uint32_t headerLen() const { return (fields_.versionAndLength & 0xf) * 4; }
-  /** 0 when the header contradicts itself. */
+  /** The bytes behind the header, by its total length. 0 when the header contradicts itself. */
   uint32_t payloadLen() const;
 
   IpTotalLen totalLen() const { return fields_.totalLen; }
   void totalLenIs(IpTotalLen length) { fields_.totalLen = length; }
   IpChecksum checksum() const { return fields_.checksum; }
   void checksumIs(IpChecksum checksum) { fields_.checksum = checksum; }
-  /** Over the header as it is, so its checksum has to be 0. */
+  /** The checksum of the header as it stands. To get a new checksum, set the old one to 0 first. */
   IpChecksum computedChecksum() const;
 
  private:

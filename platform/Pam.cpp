@@ -9,10 +9,10 @@ void Pam::NotifieeConst::handleChange(Mox::AttributeId id, void const* key) {
 }
 
 void MemoryPam::receive(Mox::Ptr<Pkt> const& frame) {
-  // A handler may drop what it hears from.
+  // A handler may drop the last reference to this packet access.
   Mox::Ptr<MemoryPam> const hold(this);
   received_.push_back(frame);
-  // Frames that came while nobody listened are due too.
+  // The frames that came while nobody listened are announced too.
   for (size_t waiting = received_.size(); waiting > 0; --waiting) rxReady();
 }
 

@@ -20,14 +20,14 @@ class Pkt : public Mox::Object {
   char const* data() const { return data_; }
   uint32_t dataBytes() const { return dataBytes_; }
 
-  /** Where the part of the frame begins that its holder works on, and how many bytes follow that
-   *  part. In a frame that is too short for them the part is empty. */
+  /** The front offset and the trailing count mark the part of the frame that its holder works on:
+   *  where it begins, and how many bytes follow it. Values that do not fit make that part empty. */
   uint16_t offsetFront() const { return offsetFront_; }
   void offsetFrontIs(uint16_t offset);
   uint16_t trailingBytes() const { return trailingBytes_; }
   void trailingBytesIs(uint16_t count);
 
-  /** In a buffer of its own. */
+  /** A copy of the frame, in a buffer of its own. */
   Mox::Ptr<Pkt> copy() const;
 
   /** Moves the start of the data by so many bytes; the offset stays on its byte. Only as many can

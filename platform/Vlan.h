@@ -47,7 +47,7 @@ class VlanId : public VlanNumber<VlanId, 1, 1> {
   explicit VlanId(Mox::String8 const& text);
 };
 
-/** 0 is no VLAN, and the default. */
+/** A VLAN number, or 0 for no VLAN, which is the default. */
 class VlanIdOrNone : public VlanNumber<VlanIdOrNone, 0, 0> {
  public:
   static Mox::MoxType* _fwkType();

@@ -22,11 +22,11 @@ class VlanPktMultiplexer : public Mox::SilentObject {
   VlanPktMultiplexer(Mox::Ptr<Mox::ActivityConfig> const& activity, IntfId intf);
   ~VlanPktMultiplexer() override;
 
-  /** Off, it hears no more of frames that wait. */
+  /** While notification is off, the multiplexer is not told of frames that arrive. */
   void hasNotificationActiveIs(bool on) override;
   Mox::MoxType* fwkType() const override { return _fwkType(); }
 
-  /** A frame waits at the inner packet access. */
+  /** Called when a frame waits at the inner packet access. */
   virtual void handleRxPkt() = 0;
   virtual void handleTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt> const& frame) = 0;
 
@@ -37,7 +37,7 @@ class VlanPktMultiplexer : public Mox::SilentObject {
 
   IntfId intf() const { return intf_; }
 
-  /** Where the frames come from and go to. Without it none do. */
+  /** The port's packet access. Without one, no frame is received or sent. */
   Mox::Ptr<Pam> innerPam() const;
   virtual void innerPamDel();
   virtual void innerPamIs(Mox::Ptr<Pam> const& pam);
@@ -53,7 +53,7 @@ class VlanPktMultiplexer : public Mox::SilentObject {
   BlockedMap const& blockedMap() const { return blocked_; }
   BlockedMap& blockedMap() { return blocked_; }
 
-  /** For a packet access that changes the frames it sends. */
+  /** Whether every frame is copied before it is sent, for a packet access that changes frames. */
   bool copyPktBeforeTx() const { return copyPktBeforeTx_; }
   virtual void copyPktBeforeTxIs(bool on) { copyPktBeforeTx_ = on; }
 

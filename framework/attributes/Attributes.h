@@ -14,14 +14,14 @@
 
 namespace Mox {
 
-/** Raises an error if a child that exists already was made with another object than the given one.
- */
+/** For a child that is asked for again: raises an error unless the object that is `given` for its
+ *  constructor's `argument` is the `current` one. */
 void needSameArgument(PtrInterface const& child, char const* argument,
                       Ptr<PtrInterface const> const& given, Ptr<PtrInterface const> const& current);
 
-/** The operations behind the accessors. A notification may end the life of the object, so nothing
- * of it is touched afterwards, and operations that make several changes hold it. The end of another
- * object may do the same, so what a change replaces is released last. */
+/** The operations behind the accessors. A handler may destroy the object, so an operation touches
+ * nothing of it after notifying, and one that makes several changes holds it. Releasing another
+ * object may run handlers too, so what a change replaces is released last. */
 template <class Base>
 class Attributes : public Base {
  protected:
@@ -42,7 +42,7 @@ class Attributes : public Base {
     written(id);
   }
 
-  /** Wraps around at the width of the field. Counts as an access, not as a write. */
+  /** Adds to a counter, which wraps around at its width. That counts as an access, not a write. */
   template <class T>
   T moxAdd(T& field, std::type_identity_t<T> n, AttributeId id, void const* key = nullptr) {
     T const before = field;
@@ -64,7 +64,7 @@ class Attributes : public Base {
 
   // Collections of values. `Map` is a HashMap or a RbTreeMap.
 
-  /** The default value for an absent key. */
+  /** The value under a key; the type's default value if the key is absent. */
   template <template <class, class, class> class Map, class Entry, class K, class V>
   V moxValue(Map<Entry, K, V> const& map, std::type_identity_t<K> const& key) const {
     this->accessCounterInc();
@@ -84,11 +84,11 @@ class Attributes : public Base {
   void moxValueIs(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
                   std::type_identity_t<V> const& value, AttributeId id) {
     if constexpr (isPtr<V>) {
-      // A collection of references has no entry without one.
+      // A collection of references keeps no null: storing one deletes the entry.
       if (!value) return static_cast<void>(moxValueDel(map, key, id));
     }
     [[maybe_unused]] V old{};
-    // Kept until everybody has heard, because the key may be its own.
+    // The entry is held until every listener has heard, because `key` may be the entry's own.
     Ptr<Entry> entry(map[key]);
     if (!entry) {
       entry = moxNewValue(map, key, value);
@@ -100,7 +100,7 @@ class Attributes : public Base {
     written(id, &key);
   }
 
-  /** A missing count starts at 0, without being announced. */
+  /** Adds to the count under a key. A missing count is first made as 0, which is not announced. */
   template <template <class, class, class> class Map, class Entry, class K, class V>
   V moxValueAdd(Map<Entry, K, V>& map, std::type_identity_t<K> const& key,
                 std::type_identity_t<V> n, AttributeId id) {
@@ -135,7 +135,7 @@ class Attributes : public Base {
     return childOf(map[key]);
   }
 
-  /** Attaches a new child. One with the same key leaves. */
+  /** Attaches a new child. An old child with the same key leaves. */
   template <class Entry, class K, class Child>
   Ptr<Child> moxNewChild(HashMap<Entry, K, Child>& map, Ptr<Child> const& child, AttributeId id) {
     Ptr<Entry> const entry = entryOf<Entry>(child);
@@ -181,7 +181,7 @@ class Attributes : public Base {
     return childDel(map, it.entry, id);
   }
 
-  /** `del` is the operation that deletes the child at an iterator. */
+  /** Deletes every child through `del`, the owner's own operation, which a host may override. */
   template <class Entry, class K, class Child, class Del>
   void moxChildDelAll(HashMap<Entry, K, Child>& map, Del del) {
     Ptr<PtrInterface const> const hold(this);
@@ -228,8 +228,8 @@ class Attributes : public Base {
   }
 
   /** The first step of every destructor: the children leave, and the listeners that are still there
-   *  hear of it. `forEach` passes the fields that hold children, and their ids, to what it is
-   * given. What handlers have added meanwhile leaves unheard. */
+   *  hear of it. `forEach(del)` calls `del(field, id)` for each field that holds children.
+   *  Children that handlers add meanwhile leave in a second round, which nobody hears of. */
   template <class ForEach>
   void moxTeardown(ForEach forEach) {
     auto const del = [this](auto& field, AttributeId id) { this->teardownField(field, id); };
@@ -244,7 +244,7 @@ class Attributes : public Base {
     this->moxNotify(id, key);
   }
 
-  /** The entry is kept until everybody has read its key. */
+  /** Deletes an entry, and holds it until every listener has read its key. */
   template <template <class, class, class> class Map, class Entry, class K, class V>
   V valueDel(Map<Entry, K, V>& map, Ptr<Entry> const entry, std::type_identity_t<K> const* key,
              AttributeId id) {
@@ -295,7 +295,8 @@ class Attributes : public Base {
     }
   }
 
-  // Entities have a parent. Other objects may follow something, and do so while they have an owner.
+  // A child that is an entity learns of its parent. Any other child has its notification switched
+  // on while it has an owner.
   static void attach(Entity& child, Entity* parent) { child.parentIs(parent); }
   static void attach(PtrInterface& child, PtrInterface*) { child.hasNotificationActiveIs(true); }
   static void detach(Entity& child) { child.parentIs(nullptr); }

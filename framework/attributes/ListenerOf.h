@@ -5,7 +5,7 @@
 
 namespace Mox {
 
-/** Base of the listeners of the type `X`; an object of another type detaches them. */
+/** Base of the listeners of the type `X`. A notifier of another type counts as none. */
 template <class X, class Base>
 class ListenerOf : public Base {
  public:
@@ -22,7 +22,7 @@ class ListenerOf : public Base {
 template <class K>
 struct PendingKey {
   K key{};
-  /** 2 stands for several keys, of which only the last is kept. */
+  /** How many keys have changed: 0, 1, or 2 for several, of which only the last is kept. */
   uint8_t count = 0;
 };
 

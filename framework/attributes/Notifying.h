@@ -5,7 +5,7 @@
 
 namespace Mox {
 
-/** Adds the listeners of a type. */
+/** Adds a list of listeners to `Base`. */
 template <class Base>
 class Notifying : public Base {
  public:
@@ -27,7 +27,7 @@ class Notifying : public Base {
   mutable ListRaw notifiees_;
 };
 
-/** For types that announce nothing. */
+/** Stands in for `Notifying` in the types that announce nothing. */
 template <class Base>
 class Silent : public Base {
  protected:

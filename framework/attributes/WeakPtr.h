@@ -5,7 +5,8 @@
 
 namespace Mox {
 
-/** For targets that can be listened to. It stands among their listeners, without being called. */
+/** The target must be of a type that can be listened to: the pointer learns of its death by
+ * standing among its listeners, where it is never called. */
 template <class T>
 class WeakPtr {
  public:

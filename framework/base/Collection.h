@@ -45,9 +45,9 @@ class BaseIteratorConst;
 template <class T>
 class BaseIteratorConst<T, true> {
  public:
-  /** Not counted: an iterator goes before its collection. */
+  /** The iterator does not keep its collection alive, and may not be used after that is gone. */
   BaseCollection const* collection = nullptr;
-  /** Null at the end. */
+  /** The current entry; null at the end. */
   Ptr<T> entry;
 };
 

@@ -41,7 +41,7 @@ class Exception : public std::exception {
   }
 
  private:
-  /** Copies of an exception share one. */
+  /** The ids of an exception, which its copies share. */
   struct Ids : PtrInterface {
     explicit Ids(IdBitArray v) : value(v) {}
     IdBitArray const value;

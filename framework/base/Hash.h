@@ -5,7 +5,7 @@
 
 namespace Mox {
 
-/** Bit 0 becomes bit 31. */
+/** Reverses the order of the bits: bit 0 becomes bit 31. */
 constexpr uint32_t bitReverse(uint32_t x) {
   x = (x & 0x55555555) << 1 | (x >> 1 & 0x55555555);
   x = (x & 0x33333333) << 2 | (x >> 2 & 0x33333333);

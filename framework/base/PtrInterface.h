@@ -20,8 +20,8 @@ class VFPtrInterface {
   VFPtrInterface& operator=(VFPtrInterface const&) = delete;
 
   void referencesInc() const { referencesAdd(1); }
-  /** False, and no reference, when the last one is gone already. It lets a thread take up an object
-   *  that another may be dropping, as long as something keeps the memory. */
+  /** Takes a reference, unless the last one is gone already, and tells whether it did. So a thread
+   *  can take up an object that another may be dropping, as long as something keeps the memory. */
   bool referencesIncIfHeld() const {
     uint32_t word = word_.load(std::memory_order_relaxed);
     do {
@@ -32,7 +32,7 @@ class VFPtrInterface {
   }
   /** From now on the object stays, also when threads that count it at the same time lose counts. */
   void neverDispose() const { word_.store(doNotDisposeBit | permanentCount); }
-  /** Who finds that nobody else has a reference sees all that the others did to the object. */
+  /** A thread that finds itself the only holder sees all that others did to the object. */
   uint32_t references() const {
     uint32_t const word = word_.load(std::memory_order_acquire);
     return word & (isDying(word) ? countBits & ~destructionBit : countBits);
@@ -40,14 +40,16 @@ class VFPtrInterface {
 
  protected:
   static constexpr uint32_t countBits = 0x1fffffff;
-  /** No object has so many references. The highest bit stays set whatever is lost on the way. */
+  /** The count of an object that is never disposed of. No real count is so high, and `permanentBit`
+   *  stays set in it although racing threads lose increments or decrements. */
   static constexpr uint32_t permanentCount = 0x18000000;
   static constexpr uint32_t permanentBit = 0x10000000;
   /** A dying object has few references, so this bit of its count is free to tell that its
    *  destructors have begun. */
   static constexpr uint32_t destructionBit = 0x08000000;
   static constexpr uint32_t notificationActiveBit = 0x20000000;
-  /** The object is being disposed of, or never is: releases start nothing. */
+  /** Set while the object is being disposed of, or if it never will be: a count of 0 starts
+   * nothing. */
   static constexpr uint32_t doNotDisposeBit = 0x40000000;
   static constexpr uint32_t markedForDeletionBit = 0x80000000;
   static constexpr uint32_t zeroTestBits = countBits | doNotDisposeBit;
@@ -61,7 +63,7 @@ class VFPtrInterface {
   uint32_t word() const { return word_.load(std::memory_order_relaxed); }
   bool hasFlag(uint32_t bit) const { return word() & bit; }
 
-  /** Returns the new word. */
+  /** Adds to the count, and returns the new word. */
   uint32_t referencesAdd(uint32_t n) const {
     if (enableThreadSafePointers) [[unlikely]] {
       return word_.fetch_add(n, std::memory_order_acq_rel) + n;
@@ -71,8 +73,8 @@ class VFPtrInterface {
     return word;
   }
 
-  /** While counts are atomic this is one step, so that no count change of another thread is lost.
-   *  Returns the new word. */
+  /** Sets or clears a flag, and returns the new word. While counts are atomic this is one step, so
+   *  that no count change of another thread is lost. */
   uint32_t flagIs(uint32_t bit, bool on) const {
     if (enableThreadSafePointers) {
       return on ? word_.fetch_or(bit) | bit : word_.fetch_and(~bit) & ~bit;
@@ -105,8 +107,8 @@ class PtrInterface : public VFPtrInterface {
   virtual MoxType* fwkType() const { return _fwkType(); }
   virtual ~PtrInterface();
 
-  /** Releases one reference. Returns what is left of the word under the zero test; after a 0 the
-   *  object is not to be touched again. */
+  /** Releases one reference. Returns the `zeroTestBits` of the new word; after a 0 the object may
+   *  be gone. */
   uint32_t referencesDec() const {
     uint32_t const left = referencesAdd(~0u) & zeroTestBits;
     if (left == 0) [[unlikely]]

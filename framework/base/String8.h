@@ -12,7 +12,7 @@
 
 namespace Mox {
 
-/** Texts exist of 8-bit characters only. */
+/** A text of `Char`s. Only the one of 8-bit characters is defined. */
 template <class Char>
 class StringN;
 
@@ -22,7 +22,8 @@ class StringN<unsigned char> {
   class Data;
   class IteratorBase;
 
-  /** What a null pointer stands for. It is never counted, so threads need not share its word. */
+  /** The data of the empty text, which holds a null pointer. It is never counted, so threads do not
+   *  contend for its reference word. */
   static Data const nullStringData_;
 
   StringN() = default;
@@ -30,11 +31,11 @@ class StringN<unsigned char> {
   inline Data const& data() const;
   inline uint32_t length() const;
   inline std::string_view view() const;
-  /** NUL-terminated. */
+  /** The characters, with a NUL behind them. */
   inline char const* charPtr() const;
   inline uint32_t hash() const;
   inline uint32_t reversedHash() const;
-  /** For texts that threads copy who share nothing else. */
+  /** Keeps the text for ever, so that threads may copy it although counts are not atomic. */
   inline void neverDispose() const;
 
  protected:
@@ -44,10 +45,11 @@ class StringN<unsigned char> {
   Ptr<Data const> data_;
 };
 
-/** The word, then length and cached hash, then the characters and a NUL. */
+/** One block holds the reference word, the length, the cached hash, the characters and a NUL. */
 class StringN<unsigned char>::Data : public VFPtrInterface {
  public:
-  /** Null for an empty text. Raises std::length_error above 2^31 - 1 bytes. */
+  /** The data of `head` followed by `tail`; null for an empty text. Raises std::length_error above
+   * 2^31 - 1 bytes. */
   static Ptr<Data const> make(std::string_view head, std::string_view tail = {});
 
   uint32_t length() const { return length_; }
@@ -60,7 +62,7 @@ class StringN<unsigned char>::Data : public VFPtrInterface {
   }
 
   bool operator==(Data const& other) const { return this == &other || view() == other.view(); }
-  /** By unsigned bytes; a prefix comes first. */
+  /** Texts are ordered by their unsigned bytes; a prefix comes first. */
   bool operator<(Data const& other) const { return view() < other.view(); }
 
   void referencesDec() const {
@@ -108,7 +110,7 @@ inline std::strong_ordering operator<=>(StringN<unsigned char> const& a,
                                         StringN<unsigned char> const& b) {
   return a.view() <=> b.view();
 }
-/** Null is the empty text. */
+/** A null pointer stands for the empty text. */
 inline bool operator==(StringN<unsigned char> const& a, char const* b) {
   return a.view() == std::string_view(b ? b : "");
 }
@@ -121,7 +123,7 @@ class String8 : public StringN<unsigned char> {
   class IteratorConst;
 
   String8() = default;
-  /** Null is the empty text. */
+  /** A null pointer stands for the empty text. */
   String8(char const* text) : String8(std::string_view(text ? text : "")) {}
   explicit String8(std::string_view text) : StringN(Data::make(text)) {}
   /** The rest of the iterator's text. */
@@ -155,7 +157,7 @@ class StringN<unsigned char>::IteratorBase {
  public:
   String8 const& text() const { return text_; }
   int32_t index() const { return index_; }
-  /** End of text. A negative position is never there. */
+  /** Whether the position is at or behind the end of the text. A negative one never is. */
   bool eot() const { return index_ >= 0 && static_cast<uint32_t>(index_) >= text_.length(); }
   char operator*() const { return text_.charPtr()[index_]; }
   void indexInc(int32_t n = 1) { index_ += n; }

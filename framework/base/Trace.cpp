@@ -17,7 +17,7 @@ void writeToStandardError(TraceRecord const& r) {
 
 TraceSink sink = writeToStandardError;
 
-/** Made on first use, because the load of a library may trace. */
+/** The handle is made on first use, because the load of a library may trace. */
 TraceHandle const& frameworkTrace() {
   static TraceHandle const handle("Mox", true);
   return handle;

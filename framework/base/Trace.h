@@ -29,7 +29,7 @@ void traceSinkIs(TraceSink sink);
 /** A name under which statements trace. The levels are read once, when the handle is made. */
 class TraceHandle {
  public:
-  /** `isOnByDefault`: level 0 is on where the environment does not name the handle. */
+  /** With `isOnByDefault`, level 0 is on if the environment does not name the handle. */
   TraceHandle(char const* name, bool isOnByDefault);
 
   bool isOn(int level) const { return levels_ >> level & 1; }
@@ -44,8 +44,7 @@ class TraceHandle {
 /** The levels, one bit each, that a setting like "A/0-8,B/3" gives to `name`, or `otherwise`. */
 uint32_t traceLevels(std::string_view setting, std::string_view name, uint32_t otherwise);
 
-/** Traces what is written after it, `"vlan " << vlan`; it is put into words only if the level is
- * on. */
+/** `MOX_TRACE(handle, 8, "vlan " << vlan)`. The words are evaluated only if the level is on. */
 #define MOX_TRACE(handle, level, words)                                    \
   do {                                                                     \
     if ((handle).isOn(level)) [[unlikely]] {                               \
@@ -54,7 +53,7 @@ uint32_t traceLevels(std::string_view setting, std::string_view name, uint32_t o
     }                                                                      \
   } while (false)
 
-/** Out of the way of the code that traces, which usually does not. */
+/** Puts a trace into words and writes it. It is out of line, because levels are usually off. */
 template <class Write>
 [[gnu::cold, gnu::noinline]] void traceWords(TraceHandle const& handle, int level, char const* file,
                                              int line, char const* function, Write writeWords) {
@@ -78,7 +77,7 @@ void contained(char const* where, Action&& action) {
   }
 }
 
-/** For a broken invariant, after which no data can be trusted. */
+/** Ends the process. It is for a broken invariant, after which no data can be trusted. */
 [[noreturn]] void fatalError(char const* message);
 
 }  // namespace Mox

@@ -6,8 +6,9 @@
 
 namespace Mox {
 
-/** A base, because as such a small value fills the gap behind a 64-bit object's reference word.
- * There are many entries, and their size decides how fast they come and go. */
+/** The value of an entry. It is a base class so that a small value fills the gap behind a 64-bit
+ * object's reference word: there are many entries, and their size decides how fast they come and
+ * go. */
 template <class V>
 struct EntryValue {
   V value;

@@ -51,14 +51,14 @@ bool HashMapGeneric::deleteMember(Ptr<PtrInterface> const& entry) {
 void HashMapGeneric::emptyAllBuckets() {
   uint32_t bucket = 0;
   while (count != 0) {
-    // The end of an entry may change the map, and with it the number of buckets.
+    // The destructor of an entry may change the map, and with it the number of buckets.
     bucket &= bucketCount() - 1;
     PtrInterface* const first = buckets_[bucket];
     if (!first) {
       ++bucket;
       continue;
     }
-    // One by one: a chain that releases itself would nest a destructor for each of its entries.
+    // The entries go one by one: a chain that releases itself would nest a destructor for each.
     buckets_[bucket] = std::exchange(link(first).next_, nullptr);
     ++version;
     --count;

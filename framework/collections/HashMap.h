@@ -45,7 +45,7 @@ class HashMapLink {
   template <class, class, class>
   friend class HashMap;
 
-  /** Counted. */
+  /** The next entry of the bucket, on which this link holds a reference. */
   PtrInterface* next_ = nullptr;
   /** The reversed hash under which the entry was linked. It stays when the entry leaves, or when
    * its key changes, and tells where the entry stood. */
@@ -58,11 +58,11 @@ class HashMapVTableGeneric {
   /** The reversed hash of the entry's key. */
   virtual uint32_t hash(PtrInterface const* entry) const = 0;
   virtual bool keyEquals(void const* key, PtrInterface const* entry) const = 0;
-  /** Whether the key of `other`, or without it `key`, orders before that of `entry`. Null is first.
-   */
+  /** Whether the key of `other` orders before that of `entry`. If `other` is null, `key` is
+   * compared instead; if that is null too, the answer is true. */
   virtual bool keyLessThan(void const* key, PtrInterface const* entry,
                            PtrInterface const* other) const = 0;
-  /** Counts as a write of an entity. */
+  /** Lets `next` follow `entry`. If the entry is an entity, that counts as a write of it. */
   virtual void setNext(PtrInterface* entry, PtrInterface* next) const = 0;
 
  protected:
@@ -100,10 +100,10 @@ class HashMapVTable final : public HashMapVTableGeneric {
   }
 };
 
-/** The untyped core. */
+/** The part of a map that needs no types: buckets, chains and counts. */
 class HashMapGeneric {
  public:
-  /** Changes with every entry that comes or goes, and with the number of buckets. */
+  /** The version changes with every entry that comes or goes, and with the number of buckets. */
   uint32_t version = 0;
   uint32_t count = 0;
 
@@ -112,7 +112,7 @@ class HashMapGeneric {
 
   /** Links an entry. One with an equal key gives up its place to it, and is returned. */
   Ptr<PtrInterface> newMemberG(Ptr<PtrInterface> const& entry);
-  /** False, and no change, when the entry is not in the map. */
+  /** Unlinks an entry. Returns false, and changes nothing, when it is not in the map. */
   bool deleteMember(Ptr<PtrInterface> const& entry);
   void emptyAllBuckets();
 
@@ -124,8 +124,9 @@ class HashMapGeneric {
     auto const end = static_cast<int32_t>(bucketCount());
     while (++*bucket < end) {
       if (*bucket + fetchAhead < end) {
-        // A walk waits for the memory of each entry, unless that was asked for in time. Where a
-        // bucket is empty the array stands in, because nobody can predict a branch for that.
+        // A walk waits for the memory of each entry, unless that was prefetched in time. For an
+        // empty bucket the array is prefetched instead, because a branch here would be
+        // mispredicted.
         PtrInterface* const later = buckets_[*bucket + fetchAhead];
         void const* const wanted = later ? later : static_cast<void const*>(buckets_);
         __builtin_prefetch(static_cast<char const*>(wanted) + linkOffset_);
@@ -146,7 +147,8 @@ class HashMapGeneric {
   }
 
   uint32_t bucketOf(uint32_t reversedHash) const {
-    // One bucket means a shift by all 32 bits: in a wider word, or where that is slow in two steps.
+    // A map with one bucket shifts by all 32 bits, which C++ leaves undefined. So the shift is done
+    // in a wider word, or in two steps where such a word is slow.
     if constexpr (sizeof(size_t) > sizeof(uint32_t)) {
       return static_cast<uint32_t>(size_t{reversedHash} >> (32 - logSize_));
     }
@@ -185,8 +187,8 @@ class HashMapGeneric {
   uint8_t logSize_ = 0;
 };
 
-/** Entries that carry their key, in the order of their hashes. `V` is what the collection holds:
- * the member itself, or the value beside the key. */
+/** A map of entries that carry their key, in the order of their hashes. `V` is what the collection
+ * holds: the member itself, or the value beside the key. */
 template <class Entry, class K, class V>
 class HashMap : public HashMapGeneric {
  public:
@@ -195,7 +197,7 @@ class HashMap : public HashMapGeneric {
 
   HashMap() : HashMapGeneric(keyOps, linkOffset()) {}
 
-  /** Null when the key is absent. Takes no reference. */
+  /** The entry with the key, or null. Takes no reference. */
   Entry* operator[](K const& key) const {
     uint32_t const hash = KeyTraits<K>::reversedHash(key);
     for (PtrInterface* p = bucketHead(hash); p;) {
@@ -233,9 +235,9 @@ class HashMap<Entry, K, V>::IteratorConst {
  public:
   uint32_t version = 0;
   int32_t bucket = -1;
-  /** Not counted: an iterator goes before its map. */
+  /** The iterator does not keep its map alive, and may not be used after the map is gone. */
   HashMap const* map = nullptr;
-  /** Null at the end. */
+  /** The current entry; null at the end. */
   Ptr<Entry> entry;
 
   IteratorConst() = default;
@@ -260,7 +262,7 @@ class HashMap<Entry, K, V>::IteratorConst {
  private:
   void place(PtrInterface* next) {
     version = map->version;
-    // At last, because the end of the entry that is left behind may change the map.
+    // This comes last: it may destroy the previous entry, whose destructor may change the map.
     entry = Ptr<Entry>(static_cast<Entry*>(next));
   }
 };

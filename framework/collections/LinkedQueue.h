@@ -10,7 +10,8 @@ class LinkedQueueNode : public PtrInterface {
  public:
   LinkedQueueNode(Ptr<T> v, uint32_t qkey) : value(std::move(v)), qkey_(qkey) {}
 
-  /** The place in the queue: keys grow from head to tail, and may wrap once. Never 0 at first. */
+  /** The place in the queue: keys grow from head to tail, and may wrap once. A key is 0 only
+   *  after that. */
   uint32_t fwkQkey() const { return qkey_; }
 
   Ptr<T> value;
@@ -20,7 +21,7 @@ class LinkedQueueNode : public PtrInterface {
   uint32_t const qkey_;
 };
 
-/** Copies share the objects that they point to. */
+/** A copy of a queue has nodes of its own, which point to the same objects. */
 template <class T>
 class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
  public:
@@ -41,7 +42,7 @@ class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
   }
   ~LinkedQueue() override { deleteAll(); }
 
-  /** Counts as one change, whatever the lengths. */
+  /** An assignment adds 1 to the version, however long the queues are. */
   LinkedQueue& operator=(LinkedQueue const& other) {
     if (this == &other) return *this;
     uint32_t const before = version;
@@ -84,7 +85,7 @@ class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
     for (Ptr<Node> node = std::move(head); node;) node = Ptr<Node>(std::move(node->next));
   }
 
-  /** For subclasses that want to know. */
+  /** Tells a subclass that `memberQDel` has not found its value. */
   virtual void onDeleteMemberNotFound(T const*) {}
 
  private:
@@ -106,7 +107,7 @@ class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
 template <class T>
 class LinkedQueue<T>::IteratorConst : public BaseIteratorConst<Node, true> {
  public:
-  /** The queue's when the iterator last moved. */
+  /** The queue's version when the iterator last moved. */
   uint32_t version = 0;
 
   IteratorConst() = default;
@@ -130,7 +131,7 @@ class LinkedQueue<T>::IteratorConst : public BaseIteratorConst<Node, true> {
     return *this;
   }
 
-  /** Not to be called at the end. */
+  /** The current value. An iterator at the end has none, and must not be asked. */
   T* ptr() const { return this->entry->value.ptr(); }
   /** Whether the current key can mark the place: 0 stands for none. */
   bool hasBookmark() const { return this->entry && this->entry->fwkQkey() != 0; }

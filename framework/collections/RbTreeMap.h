@@ -18,19 +18,19 @@ class RbTreeEntry : public PtrInterface {
   bool isRed_ = false;
 };
 
-/** The untyped core: links, balance and counters. Each change adds 1 to the version. */
+/** The part of a tree that needs no types: links, balance and counts. Each change adds 1 to the
+ * version. */
 class RbTreeMapGeneric : public BaseRefCollection<PtrInterface> {
  public:
   uint32_t version = 1;
   uint32_t count = 0;
   Ptr<RbTreeEntry> root;
 
-  /** Links `entry` as a child that `parent` does not have yet, or as the root where that is null.
-   */
+  /** Links `entry` on the free side `isLeft` of `parent`, or as the root if `parent` is null. */
   void memberNewChild(RbTreeEntry* parent, Ptr<RbTreeEntry> const& entry, bool isLeft);
   /** `entry` takes the place of `old`, which leaves the tree. */
   void memberReplace(Ptr<RbTreeEntry> const& old, Ptr<RbTreeEntry> const& entry);
-  /** False, and no change, when the entry is not in this tree. */
+  /** Unlinks an entry. Returns false, and changes nothing, when it is not in this tree. */
   bool _memberDelG(Ptr<RbTreeEntry> const& entry);
 
   static RbTreeEntry* first(RbTreeEntry* subtree);
@@ -53,7 +53,7 @@ class RbTreeMapGeneric : public BaseRefCollection<PtrInterface> {
   void takePlace(RbTreeEntry* old, RbTreeEntry* entry);
 };
 
-/** `Entry` has a `key` and a `value`. */
+/** A map in the order of its keys. `Entry` has the members `key` and `value`. */
 template <class Entry, class K, class V>
 class RbTreeMap : public RbTreeMapGeneric {
  public:
@@ -64,7 +64,7 @@ class RbTreeMap : public RbTreeMapGeneric {
 
   ~RbTreeMap() override { deleteAll(); }
 
-  /** Null when the key is absent. Takes no reference. */
+  /** The entry with the key, or null. Takes no reference. */
   Entry* operator[](K const& key) const {
     auto* entry = rootEntry();
     while (entry && !(key == entry->key)) entry = key < entry->key ? left(entry) : right(entry);
@@ -110,7 +110,7 @@ class RbTreeMap : public RbTreeMapGeneric {
 template <class Entry, class K, class V>
 class RbTreeMap<Entry, K, V>::IteratorConstBase : public BaseIteratorConst<Entry, true> {
  public:
-  /** The tree's when the iterator last looked for its place. */
+  /** The tree's version when the iterator last looked for its place. */
   uint32_t version = 0;
 
   /** Goes on with the next greater key, whatever has changed. Stays at the end. */
@@ -120,7 +120,7 @@ class RbTreeMap<Entry, K, V>::IteratorConstBase : public BaseIteratorConst<Entry
     auto* const following = version == tree.version ? static_cast<Entry*>(next(this->entry.ptr()))
                                                     : tree.after(this->entry->key, false);
     version = tree.version;
-    // At last, because the end of the entry that is left behind may change the tree.
+    // This comes last: it may destroy the previous entry, whose destructor may change the tree.
     this->entry = Ptr<Entry>(following);
   }
 

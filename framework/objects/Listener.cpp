@@ -137,7 +137,7 @@ void ListRaw::forget(L const* first) {
     auto& listener = const_cast<L&>(*first);
     first = listener.next_;
     listener.next_ = listener.previous_ = nullptr;
-    // A listener that counts it has come while the notifier was being destroyed.
+    // A listener that counts the notifier can only have come while that was being destroyed.
     if (listener.countsNotifier()) listener.notifier_->referencesDec();
     listener.notifier_ = nullptr;
     listener.listIs(nullptr);
@@ -156,7 +156,7 @@ class SnapshotIterator {
         end_(begin_) {
     Entry* end = begin_;
     for (auto const* listener = list.head; listener; listener = listener->next_) {
-      // Its handlers would find it half destroyed.
+      // A listener that is dying is passed over: its handlers would find it half destroyed.
       if (listener->isBeingDisposed()) continue;
       listener->referencesInc();
       *end++ = const_cast<Entry>(listener);
@@ -188,7 +188,7 @@ void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const*
   Ptr<PtrInterface const> const hold(&notifier);
   SnapshotIterator const snapshot(*this);
   for (SnapshotIterator::Entry& listener : snapshot) {
-    // An earlier handler may have dropped it, so that nobody else holds it any more.
+    // A listener that only the snapshot still holds was dropped by an earlier handler.
     if (listener->references() > 1) {
       try {
         Expect const guard(0);

@@ -29,7 +29,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
     uint32_t bits() const { return bits_; }
     bool has(uint32_t bit) const { return bits_ & bit; }
     void bitIs(uint32_t bit, bool on) { bits_ = on ? bits_ | bit : bits_ & ~bit; }
-    /** Leaves the state of subclasses alone. */
+    /** Takes over the notification flags of `f`, and leaves the state of subclasses alone. */
     void notificationFlagsIs(Mox_BitSet f) {
       uint32_t const mask = notificationBitMask().bits_;
       bits_ = (bits_ & ~mask) | (f.bits_ & mask);
@@ -71,8 +71,8 @@ class PtrInterface::NotifieeConst : public PtrInterface {
    */
   virtual void handleChange(AttributeId id, void const* key);
 
-  // For hosts that drive listeners through activities. The library has none: it calls no handler of
-  // this group, and the activities are null.
+  // This group is for hosts that drive listeners through activities. The library has no activities:
+  // it calls none of these handlers, and the getters return null.
   virtual void handleNotification(ActivityConfig*) {}
   virtual void handleDefault(ActivityConfig*, AttributeId, bool) {}
   virtual void onAttribute(AttributeId) {}
@@ -179,7 +179,7 @@ class ListRaw::LrIterator : public BaseIteratorConst<L const, true> {
   void advance() { entry = Ptr<L const>(entry->next_); }
 };
 
-/** Spans the call of one handler. */
+/** Marks the span of one handler's call. It has no effect in this library. */
 class Expect {
  public:
   explicit Expect(uint32_t /*exceptionId*/) {}

@@ -5,7 +5,7 @@ namespace {
 
 bool active = true;
 
-/** Null until a host replaces the reactor. A plain pointer, so that no destructor runs at exit. */
+/** The host's own reactor, or null. It is a plain pointer, so that no destructor runs at exit. */
 IntrospectionReactor* replacement = nullptr;
 
 }  // namespace
@@ -31,7 +31,7 @@ Ptr<MoxAttr> IntrospectionReactor::defNoninstantiatingAttr(
     MoxType& owner, Name const& name, MoxType const* valueType, MoxType const* keyType,
     MoxAttr::AttrFlags const& flags, MoxAttr::MoxAttrIntrospectionFlags introspectionFlags,
     AttributeId id) {
-  // It may be there already, inherited.
+  // The type may have inherited an attribute of that name.
   owner.type_Attr()->attrDel(name);
   auto attr = owner.type_Attr()->attrIs(name, valueType, nullptr, flags, id);
   attr->keyTypeIs(keyType);

@@ -78,7 +78,8 @@ struct NameHash {
   size_t operator()(Name const& name) const { return name.hash(); }
 };
 
-/** Made on first use and never destroyed, because the load of a library fills it. */
+/** The descriptors by their full names. The map is made on first use and never destroyed, because
+ * the load of a library fills it. */
 auto& typeNodes() {
   static auto& nodes = *new std::unordered_map<Name, MoxType const*, NameHash>;
   return nodes;

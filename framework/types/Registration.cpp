@@ -86,7 +86,8 @@ class SchemaRegistration {
   }
 
  private:
-  /** In the order of the full names, which is also that of a base's derived types. */
+  /** Descriptors are built in the order of their full names, in which a base then lists its
+   *  derived types. */
   static void buildDescriptors(ModuleTable const& module) {
     std::vector<TypeTable*> types;
     for (auto const& block : module.namespaces) {
@@ -215,8 +216,8 @@ class SchemaRegistration {
 
 void ModuleTable::registerSchema() {
   if (isRegistered || !IntrospectionReactor::isActive()) return;
-  // Set first: the registration calls itself through the descriptors that it asks for. After an
-  // exception, which the first caller gets, nothing is declared a second time.
+  // The flag is set first: the registration calls itself through the descriptors that it asks for.
+  // After an exception, which the first caller gets, nothing is declared a second time.
   isRegistered = true;
   SchemaRegistration(IntrospectionReactor::global()).module(*this);
 }

@@ -16,7 +16,7 @@ String8 valueToStrep(uint16_t value);
 String8 valueToStrep(uint32_t value);
 /** The shortest text that reads back to the same value. */
 String8 valueToStrep(double value);
-/** In single quotes. */
+/** The text in single quotes. */
 String8 valueToStrep(String8 const& value);
 inline String8 valueToStrep(char const* value) {
   return valueToStrep(String8(value));
@@ -28,25 +28,25 @@ uint16_t sequenceToValue(String8::IteratorConst& it, String8::IteratorConst cons
 uint32_t sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end, uint32_t*);
 double sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end, double*);
 double sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end, long double*);
-/** A quoted token, or a bare one up to white space or one of `,(){}'`. Skips white space before it.
+/** Skips white space, and reads a quoted token, or a bare one up to white space or one of `,(){}'`.
  */
 String8 sequenceToValue(String8::IteratorConst& it, String8::IteratorConst const& end, String8*);
 
 /** A reference to an object: `Object('Bridging::IgmpSnooping::VlanConfig', 17)`, or `null`. */
 String8 valueToStrepOfRawPtr(PtrInterface const* object, std::type_info const& declaredType);
-/** Null, without an error, when the object is not there any more. */
+/** Reads a reference to an object. Returns null, without an error, when the object is gone. */
 Ptr<PtrInterface> sequenceToValueOfPtr(String8::IteratorConst& it,
                                        String8::IteratorConst const& end, PtrInterface*);
 
 /** Moves past a fixed text. A blank in the pattern stands for any white space, also none. */
 void needString(String8::IteratorConst& it, String8::IteratorConst const& end, char const* pattern);
 
-/** A decimal number, 0 without digits. One that is too large gives the largest. */
+/** Reads a decimal number: 0 if there are no digits, the largest one if it is too large. */
 uint32_t dectol(String8::IteratorConst& it, String8::IteratorConst const& end);
 
 [[noreturn]] void cannotConvert(String8::IteratorConst const& it, String8::IteratorConst const& end,
                                 std::type_info const& type);
-/** Raises the error again, with the field in front. */
+/** Raises the error again, with the field's name in front of its message. */
 [[noreturn]] void rethrowFromDeserializeAttr(RangeException const& error, String8 const& field);
 /** Raises a range error unless the whole text has been read. */
 void needEnd(String8::IteratorConst const& it, String8::IteratorConst const& end);

@@ -39,12 +39,12 @@ class GapCloser {
  public:
   explicit GapCloser(char* start) : run_(start), target_(start) {}
 
-  /** To be called in the order of the addresses. */
+  /** Removes the bytes from `begin` to `end`. The calls must come in the order of the addresses. */
   void remove(char* begin, char* end) {
     moveRun(begin);
     run_ = end;
   }
-  /** Returns how many bytes are gone. */
+  /** Moves the last bytes, those up to `end`, and returns how many bytes are gone. */
   uint32_t finish(char* end) {
     moveRun(end);
     return static_cast<uint32_t>(end - target_);
@@ -62,8 +62,9 @@ class GapCloser {
   char* target_;
 };
 
-/** The header is as the sender wrote it. It may claim to be longer than the room before the
- * message, or the message to be longer than the frame; padding behind the message is in order. */
+/** Whether the header fits the frame. It is as the sender wrote it, and may claim to be longer than
+ * the room before the message, or the message to be longer than the frame; padding behind the
+ * message is in order. */
 bool isCredible(Kivu::IpHdr const& header, char const* message, uint32_t messageBytes) {
   uint32_t const payload = header.payloadLen();
   if (payload < sizeof(Report) || payload > messageBytes) return false;
@@ -71,7 +72,7 @@ bool isCredible(Kivu::IpHdr const& header, char const* message, uint32_t message
          header.headerLen();
 }
 
-/** Null if the record does not end before `end`. */
+/** The record at `begin`, or null if it reaches beyond `end`. */
 GroupRecord const* recordAt(char const* begin, char const* end) {
   if (end - begin < ptrdiff_t{sizeof(GroupRecord)}) return nullptr;
   auto const* const record = reinterpret_cast<GroupRecord const*>(begin);
@@ -96,7 +97,8 @@ bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
   auto& report = *reinterpret_cast<Report*>(message);
   bool const hasRecords = messageBytes > sizeof(Report);
   if (hasRecords && !isCredible(*ipHdr, message, messageBytes)) return false;
-  // Wrong until the edit is complete, so that nobody accepts a report that is sent all the same.
+  // The checksum stays wrong until the edit is complete, so that nobody accepts a report that is
+  // sent in spite of a failure.
   report.checksum = 0;
   if (!hasRecords) return false;
 
