@@ -397,6 +397,7 @@ std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& 
       a.type.type ? cppDescriptor(*a.type.type, from) : "Mox::Builtin<void*>::_fwkType");
   add(".keyType", a.keyType.type ? cppDescriptor(*a.keyType.type, from) : "");
   add(".elementKey", a.elementKey.name.empty() ? "" : "\"" + a.elementKey.name + "\"");
+  add(".indexName", a.indexedAs.empty() ? "" : "\"" + a.indexedAs + "\"");
   if (a.type.type && !a.createArguments.empty()) {
     add(".arguments", argumentTable(parametersOf(*a.type.type, a.createArguments), from));
   }
@@ -459,8 +460,11 @@ std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> con
     Attribute const* const attribute = type.attribute(argument.name);
     bool const isPointer = attribute && (attribute->kind == Kind::pointerArgument ||
                                          attribute->kind == Kind::followedPointer);
+    bool const givesKey = std::ranges::any_of(type.attributes, [&](Attribute const& a) {
+      return a.kind == Kind::derivedKey && a.source.name == argument.name;
+    });
     parameters.push_back(
-        {argument.name, {{}, attribute ? attribute->type.type : &name}, isPointer});
+        {argument.name, {{}, attribute ? attribute->type.type : &name}, isPointer, givesKey});
   }
   return parameters;
 }
@@ -477,7 +481,7 @@ std::string argumentTable(std::vector<Parameter> const& parameters, std::string 
   for (auto const& parameter : parameters) {
     Type const& type = *parameter.type.type;
     list.push_back("{\"" + parameter.name + "\", \"" + registeredName(type) + "\", " +
-                   cppDescriptor(type, from) + "}");
+                   cppDescriptor(type, from) + (parameter.isRequired ? ", true}" : "}"));
   }
   return "{" + join(list, ", ") + "}";
 }

@@ -40,6 +40,8 @@ struct Parameter {
   TypeReference type;
   /** Passed as a plain pointer. */
   bool isPointer = false;
+  /** An object that access by name does not let a client leave out. */
+  bool isRequired = false;
 };
 
 enum class Kind {
@@ -113,6 +115,8 @@ struct Attribute {
   Reference target;
   /** For the name of its handler, where that is another one. */
   std::string heardAs;
+  /** What access by name calls the key of a collection, where that is not the usual name. */
+  std::string indexedAs;
   std::unique_ptr<Type> nested;
 
   /** As written, or else set by the checker. */

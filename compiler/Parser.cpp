@@ -262,6 +262,10 @@ class Parser {
       need("as");
       a.heardAs = name("a handler");
     }
+    if (acceptWord("indexed")) {
+      need("as");
+      a.indexedAs = name("a name for the key");
+    }
     if (acceptWord("id")) {
       a.id = number();
       a.hasFixedId = true;
@@ -280,9 +284,10 @@ class Parser {
     std::vector<Parameter> list;
     if (accept(")")) return list;
     do {
+      bool const isRequired = acceptWord("required");
       std::string parameter = name("a parameter");
       need(":");
-      list.push_back({std::move(parameter), {reference("a type"), nullptr}, false});
+      list.push_back({std::move(parameter), {reference("a type"), nullptr}, false, isRequired});
     } while (accept(","));
     need(")");
     return list;

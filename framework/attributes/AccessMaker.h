@@ -204,6 +204,8 @@ constexpr AttrAccess accessBy() {
   using namespace Access;
   AttrAccess access{.valueOps = &valueOps<Passed<ResultOf<getter>>>,
                     .get = [](Instance o, Value) { return give(use<getter>(o)); }};
+  access.givesConstObject =
+      PointsToObject<ResultOf<getter>> && !std::is_convertible_v<ResultOf<getter>, ObjectPtr>;
   if constexpr (!std::is_null_pointer_v<decltype(setter)>) {
     access.set = [](Instance o, Value, Value v) { use<setter>(o, take<ResultOf<getter>>(v)); };
   }
@@ -241,7 +243,7 @@ constexpr AttrAccess accessThrough() {
           .set =
               [](Instance o, Value, Value value) {
                 auto const target = use<source>(o);
-                if (!target) throwRangeException("the object behind the attribute is missing");
+                if (!target) throw MissingSourceException();
                 use<setter>(*target, take<T>(value));
               }};
 }

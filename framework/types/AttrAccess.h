@@ -41,6 +41,14 @@ struct AttrAccess {
   /** Calls a function, or the mutator that makes a child. */
   AnyValue (*call)(Instance, Arguments) = nullptr;
   AnyCollection (*collection)(Instance) = nullptr;
+  /** The getter gives a const object, which its `AnyValue` does not tell. */
+  bool givesConstObject = false;
+};
+
+/** An alias is written while the object that it stands for is missing. */
+class MissingSourceException : public RangeException {
+ public:
+  MissingSourceException() : RangeException("the object behind the attribute is missing") {}
 };
 
 }  // namespace Mox

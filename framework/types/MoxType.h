@@ -13,6 +13,8 @@ class Dir;
 struct TypeTable;
 struct ValueOps;
 
+using TypeGetter = MoxType* (*)();
+
 /** A named member of a descriptor's node. Attributes are one kind. */
 class MoxConstraint : public Entity, public HashMapLink {
  public:
@@ -46,6 +48,11 @@ class MoxAttr : public MoxConstraint {
   struct Argument {
     Name name;
     Name typeName;
+    /** Called late, because the first call may declare another module. */
+    TypeGetter typeGetter = nullptr;
+
+    /** Null for an argument that was declared by the name of its type alone. */
+    MoxType const* type() const { return typeGetter ? typeGetter() : nullptr; }
   };
 
   explicit MoxAttr(Name name) : MoxConstraint(std::move(name)) {}
@@ -66,6 +73,7 @@ class MoxAttr : public MoxConstraint {
   virtual void argNameQEnq(Name name) { arguments_.push_back({std::move(name), {}}); }
   /** Gives a type to the argument whose name was added last. */
   virtual void argTypeQEnq(Name typeName) { arguments_.back().typeName = std::move(typeName); }
+  void argTypeGetterIs(TypeGetter type) { arguments_.back().typeGetter = type; }
   /** The element's attribute that is its key, and where that stands among the arguments. */
   virtual void keyNameIs(Name name) { keyName_ = std::move(name); }
   virtual void keyPosIs(uint32_t position) { keyPos_ = position; }
@@ -84,6 +92,10 @@ class MoxAttr : public MoxConstraint {
   std::vector<Argument> const& arguments() const { return arguments_; }
   Name const& keyName() const { return keyName_; }
   uint32_t keyPos() const { return keyPos_; }
+  /** It is called with a list of arguments, not read. */
+  bool isFunction() const;
+  /** It holds one child or a collection of them, which are created and not set. */
+  bool ownsObjects() const;
 
  private:
   Ptr<MoxAttr> find(Name const& name) const;
@@ -162,6 +174,7 @@ class MoxType : public Entity {
   virtual void constructorArgTypeQEnq(Name typeName) {
     constructorArgs_.back().typeName = std::move(typeName);
   }
+  void constructorArgTypeGetterIs(TypeGetter type) { constructorArgs_.back().typeGetter = type; }
   Ptr<MoxAttr> defaultCollection() const { return defaultCollection_; }
   virtual void defaultCollectionIs(Ptr<MoxAttr> const& attr) { defaultCollection_ = attr; }
   MoxAttr* valAttr() const { return valAttr_; }

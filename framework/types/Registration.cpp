@@ -17,6 +17,7 @@ struct KindFlags {
 constexpr uint32_t notifiedBit = 0x40;
 constexpr uint32_t virtualBit = 0x2000;
 constexpr uint32_t loggedBit = 0x1000000;
+constexpr uint32_t owningBit = 0x10000000;
 
 /** The flag words of each kind, for an attribute that is notified and not logged. */
 constexpr KindFlags kindFlags(AttrKind kind) {
@@ -117,6 +118,7 @@ class SchemaRegistration {
     for (auto const& argument : table.arguments) {
       type.constructorArgNameQEnq(argument.name);
       type.constructorArgTypeQEnq(argument.typeName);
+      type.constructorArgTypeGetterIs(argument.type);
     }
     if (base) inherit(type, *base);
     table.kind == TypeKind::enumeration ? constants(type, table) : members(type, table);
@@ -194,6 +196,7 @@ class SchemaRegistration {
     for (auto const& argument : table.arguments) {
       attr->argNameQEnq(argument.name);
       attr->argTypeQEnq(argument.typeName);
+      attr->argTypeGetterIs(argument.type);
     }
     if (table.elementKey) {
       attr->keyNameIs(table.elementKey);
@@ -213,6 +216,16 @@ class SchemaRegistration {
 };
 
 }  // namespace
+
+bool MoxAttr::isFunction() const {
+  // The schema flags `moxHasAttrLogInterface` as one, but clients read it like a value.
+  return introspectionFlags_.value() & kindFlags(AttrKind::function).introspection &&
+         id_ != hasAttrLogInterfaceId;
+}
+
+bool MoxAttr::ownsObjects() const {
+  return flags_.second & owningBit;
+}
 
 void ModuleTable::registerSchema() {
   if (isRegistered || !IntrospectionReactor::isActive()) return;

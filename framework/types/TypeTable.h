@@ -66,6 +66,8 @@ struct ArgumentTable {
   /** The name of the type as the schema spells it. */
   char const* typeName;
   TypeGetter type;
+  /** Of an object: a client may not pass none. The tables themselves let that through. */
+  bool isRequired = false;
 };
 using ArgumentTables = std::initializer_list<ArgumentTable>;
 
@@ -79,6 +81,8 @@ struct AttrTable {
   TypeGetter keyType = nullptr;
   /** The attribute of the children that is their key. */
   char const* elementKey = nullptr;
+  /** What a client is told that it has left out when it gives no key. Null for the usual name. */
+  char const* indexName = nullptr;
   ArgumentTables arguments{};
   /** As the model writes it. */
   char const* initial = nullptr;

@@ -17,7 +17,6 @@ namespace Mox {
 
 class AnyValue;
 
-using TypeGetter = MoxType* (*)();
 using ObjectPtr = Ptr<PtrInterface>;
 
 /** The descriptor of a C++ type: a built-in one, an enumeration, or a class of the model. */
