@@ -8,7 +8,7 @@
 namespace compiler {
 namespace {
 
-/** The code of one kind of attribute, as it comes out. */
+/** The templates for the code of one kind of attribute. */
 struct KindTemplate {
   char const* tableKind;
   char const* accessors;
@@ -48,10 +48,10 @@ constexpr KindTemplate handWrittenValueTemplate{
 
 constexpr KindTemplate computedTemplate{"computed",
                                         R"(  ${T} ${x}() const;
-  /** Compares with the value that it was given last. The getter does not return that. */
+  /** Notifies if the value differs from the one that was given last. The getter ignores it. */
   void ${x}Is(${P} value) { moxSet(${x}_, value, ${id}); }
 )",
-                                        "  ${T} ${x}_ = 0;\n", getterAccess,
+                                        "  ${T} ${x}_${initial};\n", getterAccess,
                                         KindTemplate::oneHandler};
 
 constexpr KindTemplate silentTemplate{"silent", "  ${T} ${x}() const { return moxGet(${x}_); }\n",
@@ -82,7 +82,7 @@ constexpr KindTemplate valueMapTemplate{"valueMap", valueMapAccessors, "  ${Map}
 constexpr KindTemplate referenceMapTemplate{"referenceMap", valueMapAccessors, "  ${Map} ${x}_;\n",
                                             valueMapAccess, KindTemplate::keyedHandlers};
 
-// Counters also have these.
+// Counters have these operations beside those of a value.
 constexpr char increment[] = "  ${T} ${x}Inc(${T} n) { return moxAdd(${x}_, n, ${id}); }\n";
 constexpr char decrement[] = "  ${T} ${x}Dec(${T} n) { return moxAdd(${x}_, -n, ${id}); }\n";
 constexpr char keyedIncrement[] =
@@ -159,7 +159,7 @@ constexpr KindTemplate fieldTemplate{"argument", "  ${T} ${x}() const { return $
                                      "Mox::fieldAccess<&${Owner}::${x}_>()"};
 
 constexpr KindTemplate valueConstantTemplate{
-    "constant", "  constexpr ${T} ${x}() const { return ${value}; }\n", "", constantAccess};
+    "constant", "  ${constexpr}${T} ${x}() const { return ${value}; }\n", "", constantAccess};
 
 // In classes that are written by hand only the access is generated.
 
@@ -257,7 +257,7 @@ class AttributeWords {
         {"id", std::to_string(a.id)},
         {"virtual", a.isVirtual ? "virtual " : ""},
         {"const", a.isConst ? " const" : ""},
-        // A host that overrides a virtual one writes the plain type.
+        // A virtual `xIs` returns a plain `Ptr`, because that is what a host's override writes.
         {"Ptr", a.isVirtual ? "Ptr" : "ValidPtr"},
         {"ordered", a.isOrdered ? "Ordered" : ""},
         {"elementKey", a.elementKey.name},
@@ -265,6 +265,7 @@ class AttributeWords {
         {"P", a.type.type ? cppParameter(*a.type.type, from_) : ""},
         {"initial", a.initial.empty() ? defaultInitial() : " = " + literal()},
         {"value", a.initial.empty() ? "" : literal()},
+        {"constexpr", a.type.type && isClass(*a.type.type) ? "" : "constexpr "},
     };
     words_["V"] = a.kind == Kind::referenceMap ? "Mox::Ptr<" + words_["T"] + ">" : words_["T"];
     if (a.keyType.type) {
@@ -272,10 +273,10 @@ class AttributeWords {
       words_["PK"] = cppParameter(*a.keyType.type, from_);
       words_["Map"] = upperFirst(a.name) + "Map";
     }
-    if (a.kind == Kind::function) parameters();
+    if (a.kind == Kind::function) signature();
     if (a.kind == Kind::derivedKey) source();
     if (a.kind == Kind::alias) alias();
-    if (a.kind == Kind::child || a.kind == Kind::childMap) creation();
+    if (a.ownsObjects()) creation();
   }
 
   Words const& words() const { return words_; }
@@ -286,26 +287,22 @@ class AttributeWords {
     if (!a_.type.type) return "";
     Type const& type = *a_.type.type;
     if (type.kind == TypeKind::enumeration) return "{}";
-    bool const isClass =
-        type.kind != TypeKind::builtin || type.name == "String8" || type.name == "Name";
-    return isClass ? "" : type.name == "bool" ? " = false" : " = 0";
+    return isClass(type) ? "" : type.name == "bool" ? " = false" : " = 0";
   }
 
-  std::string literal() const {
-    if (a_.initial == "infinity") return "std::numeric_limits<double>::infinity()";
-    Type const& type = *a_.type.type;
-    if (type.kind != TypeKind::enumeration) return a_.initial;
-    // Constants stand beside their type.
-    std::string const name = cppType(type, from_);
-    size_t const colon = name.rfind("::");
-    return (colon == name.npos ? "" : name.substr(0, colon + 2)) + a_.initial;
+  static bool isClass(Type const& type) {
+    if (type.kind == TypeKind::builtin) return type.name == "String8" || type.name == "Name";
+    return type.kind != TypeKind::enumeration;
   }
 
-  void parameters() {
+  std::string literal() const { return cppLiteral(*a_.type.type, a_.initial, from_); }
+
+  void signature() {
     std::vector<std::string> list;
     for (auto const& parameter : a_.parameters) {
       list.push_back(cppParameter(*parameter.type.type, from_) + " " + parameter.name);
     }
+    if (a_.type.type && a_.type.type->isCounted()) words_["T"] = "Mox::Ptr<" + words_["T"] + ">";
     words_["parameters"] = join(list, ", ");
     words_["parameterTypes"] = join(parameterTypes(a_.parameters, from_), ", ");
   }
@@ -323,15 +320,18 @@ class AttributeWords {
     words_["target"] = a_.target.name;
   }
 
-  /** How a child is made, found again, and told from another one. */
+  /** The words that say how a child is made, found again, and told from another one. */
   void creation() {
     Type const& child = *a_.type.type;
-    std::vector<std::string> arguments, construct, same, check;
+    std::vector<std::string> arguments, construct, same;
+    std::string checks;
     for (auto const& argument : a_.createArguments) {
       arguments.push_back(argument.name);
       same.push_back("old." + argument.name + "() == " + argument.name);
       Attribute const* const attribute = child.attribute(argument.name);
-      if (attribute && attribute->type.type->isCounted()) check.push_back(argument.name);
+      if (attribute && attribute->type.type->isCounted()) {
+        checks += fill(checkArgument, {{"a", argument.name}});
+      }
     }
     for (auto const& argument : child.arguments) {
       bool const isGiven = std::ranges::find(arguments, argument.name) != arguments.end();
@@ -342,10 +342,8 @@ class AttributeWords {
     words_["construct"] = join(construct, ", ");
     words_["isSame"] = same.empty() ? "true" : join(same, " && ");
     words_["old"] = same.empty() ? "" : " old";
-    words_["key"] = keyOf(child, arguments);
-    words_["check"] = "";
-    for (auto const& name : check)
-      words_["check"] += fill(checkArgument, {{"T", words_["T"]}, {"a", name}});
+    words_["key"] = keyOf(child);
+    words_["check"] = checks.empty() ? "" : fill(check, {{"checks", checks}});
   }
 
   /** A child may outlive an owner that is being destroyed, but cannot count it any more. */
@@ -355,18 +353,20 @@ class AttributeWords {
     return isCounted ? "isBeingDestroyed() ? nullptr : this" : "this";
   }
 
-  std::string keyOf(Type const& child, std::vector<std::string> const& arguments) const {
-    if (std::ranges::find(arguments, a_.elementKey.name) != arguments.end()) {
-      return a_.elementKey.name;
-    }
-    return cppType(child, from_) + "::" + a_.elementKey.name + "From(" + join(arguments, ", ") +
-           ")";
+  /** The key of the child that is to be made: one of its arguments, or what follows from one. */
+  std::string keyOf(Type const& child) const {
+    Attribute const* const key = child.attribute(a_.elementKey.name);
+    if (!key || key->kind != Kind::derivedKey) return a_.elementKey.name;
+    return cppType(child, from_) + "::" + key->name + "From(" + key->source.name + ")";
   }
 
-  static constexpr char checkArgument[] = R"(,
-                      [&](${T}& old) {
-                        Mox::needSameArgument(old, "${a}", ${a}, old.${a}());
-                      })";
+  // The lambda is generic, because the class of an argument may be defined further down.
+  static constexpr char check[] = R"(,
+                      [&](auto& old) {
+${checks}                      })";
+  static constexpr char checkArgument[] =
+      R"(                        Mox::needSameArgument(old, "${a}", ${a}, old.${a}());
+)";
 
   Type const& owner_;
   Attribute const& a_;
@@ -383,7 +383,7 @@ std::string traits(Attribute const& a) {
   return join(names, " | ");
 }
 
-/** The line in the table of the type. */
+/** The attribute's row in the table of its type. */
 std::string tableRow(Type const& owner, Attribute const& a, KindTemplate const& kind,
                      Words const& words) {
   std::string const from = namespaceOf(owner);
@@ -431,9 +431,9 @@ AttributeCode codeOf(Type const& owner, Attribute const& a) {
     bool const isLinked = isChildMap && !a.type.type->key.name.empty();
     code.entry = fill(!isChildMap ? valueEntry : isLinked ? childEntry : wrapperEntry, words);
   }
-  if (a.kind == Kind::child || a.kind == Kind::childMap) code.teardown = fill(teardown, words);
+  if (a.ownsObjects()) code.teardown = fill(teardown, words);
   if (a.keyType.type && !owner.classHeader.empty()) code.idDefinition = fill(idDefinition, words);
-  if (a.kind == Kind::childMap && a.isVirtual) {
+  if (a.kind == Kind::childMap && a.isVirtual && !owner.isSilent) {
     code.virtualNotification = fill(virtualNotification, words);
   }
   if (kind.handlers == KindTemplate::oneHandler) {
@@ -474,6 +474,26 @@ std::string parameterList(Type const& type, std::vector<Reference> const& argume
   std::vector<std::string> list = parameterTypes(parametersOf(type, arguments), from);
   for (size_t i = 0; i < list.size(); ++i) list[i] += " " + arguments[i].name;
   return join(list, ", ");
+}
+
+std::string declaredParameters(Type const& type) {
+  std::string const from = namespaceOf(type);
+  std::vector<std::string> list;
+  for (auto const& argument : type.arguments) {
+    list.push_back(parameterList(type, {argument}, from));
+    if (argument.initial.empty()) continue;
+    Type const& argumentType = *parametersOf(type, {argument})[0].type.type;
+    list.back() += " = " + cppLiteral(argumentType, argument.initial, from);
+  }
+  return join(list, ", ");
+}
+
+std::vector<std::string> memberInitializers(Type const& type) {
+  std::vector<std::string> list;
+  for (auto const& a : type.attributes) {
+    if (contains(type.arguments, a.name)) list.push_back(a.name + "_(" + a.name + ")");
+  }
+  return list;
 }
 
 std::string argumentTable(std::vector<Parameter> const& parameters, std::string const& from) {

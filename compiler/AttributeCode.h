@@ -8,7 +8,7 @@
 
 namespace compiler {
 
-/** Pieces of code, empty where the kind of attribute has none. */
+/** The pieces of an attribute's code. A piece is empty where the kind of attribute has none. */
 struct AttributeCode {
   /** Declarations in the public part of the class. */
   std::string accessors;
@@ -18,11 +18,11 @@ struct AttributeCode {
   /** The handlers of the listener class, and the case that calls them. */
   std::string handlers;
   std::string handlerCase;
-  /** Where a listener keeps the key of postponed news. */
+  /** The member in which a listener keeps the key of postponed news. */
   std::string pendingKey;
-  /** Of a collection whose notification a host may override. */
+  /** The line that sends a collection's news through `xNotify`, where a host may override that. */
   std::string virtualNotification;
-  /** Tells the destructor of the children. */
+  /** The line of the destructor that removes the children. */
   std::string teardown;
   std::string tableRow;
   /** Gives a class that is written by hand the id of a collection, which it declares as `xId`. */
@@ -31,15 +31,21 @@ struct AttributeCode {
 
 AttributeCode codeOf(Type const& owner, Attribute const& attribute);
 
-/** A parameter list of a function or constructor, and the arguments that pass it on. */
+/** The C++ parameters for these constructor arguments of the type. */
 std::string parameterList(Type const& type, std::vector<Reference> const& arguments,
                           std::string const& from);
+/** The parameters of the type's constructor, with their default values. */
+std::string declaredParameters(Type const& type);
+/** The constructor's initialisers of the members, in the order in which those are declared. */
+std::vector<std::string> memberInitializers(Type const& type);
+/** The parameters as a table describes them. */
 std::string argumentTable(std::vector<Parameter> const& parameters, std::string const& from);
+/** Finds the types of these constructor arguments. */
 std::vector<Parameter> parametersOf(Type const& type, std::vector<Reference> const& arguments);
 
-/** The fields of a type's table that tell how one is made, and those that lead to its attributes.
- */
+/** The fields of a type's table that tell how an instance is made. */
 std::string constructorFields(Type const& type);
+/** The fields of a type's table that lead to its attributes. */
 std::string attributeFields(Type const& type);
 
 }  // namespace compiler

@@ -1,12 +1,16 @@
 #include "compiler/Checker.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "compiler/NameRules.h"
+#include "compiler/Names.h"
+#include "compiler/Order.h"
+#include "compiler/Rules.h"
 
 namespace compiler {
 namespace {
 
-/** A class of the platform has used up the lower numbers for its own attributes. */
+/** The id of a type's first attribute. The lower ones belong to the framework or to the base. */
 uint32_t firstId(Type const& type) {
   if (type.base.type) return 258;
   switch (type.kind) {
@@ -14,29 +18,6 @@ uint32_t firstId(Type const& type) {
     case TypeKind::object: return 130;
     default: return 2;
   }
-}
-
-template <class Number>
-bool isNumber(std::string const& text) {
-  Number number;
-  char const* const end = text.data() + text.size();
-  auto const read = std::from_chars(text.data(), end, number);
-  return read.ec == std::errc() && read.ptr == end;
-}
-
-/** Whether the text stands for a value of the type. */
-bool hasValue(Type const& type, std::string const& text) {
-  if (type.kind == TypeKind::enumeration) {
-    return std::ranges::count(type.constants, text, &Constant::name) != 0;
-  }
-  // How classes are written is their own business.
-  if (type.kind != TypeKind::builtin) return true;
-  if (type.name == "bool") return text == "true" || text == "false";
-  if (type.name == "u8") return isNumber<uint8_t>(text);
-  if (type.name == "u16") return isNumber<uint16_t>(text);
-  if (type.name == "u32") return isNumber<uint32_t>(text);
-  if (type.name == "String8" || type.name == "Name") return text.starts_with('"');
-  return isNumber<double>(text) || text == "infinity";
 }
 
 class Checker {
@@ -48,49 +29,58 @@ class Checker {
   }
 
   void run() {
+    module_.forEachType([&](Type& type) { base(type); });
     // The arguments come first: the creation of a child asks for those of the child's type.
-    forEachType([&](Type& type) { header(type); });
-    forEachType([&](Type& type) { attributes(type); });
+    module_.forEachType([&](Type& type) { typesAndArguments(type); });
+    module_.forEachType([&](Type& type) { attributes(type); });
   }
 
  private:
-  template <class Visit>
-  static void visitWithNested(Type& type, Visit visit) {
-    visit(type);
-    for (auto& a : type.attributes) {
-      if (!a.nested) continue;
-      a.nested->enclosing = &type;
-      a.nested->classHeader = type.classHeader;
-      visitWithNested(*a.nested, visit);
-    }
-  }
-  template <class Visit>
-  void forEachType(Visit visit) {
-    for (auto& block : module_.blocks) {
-      for (auto& type : block.types) visitWithNested(*type, visit);
-    }
-  }
-  void addTypes(Module& module) {
-    for (auto& block : module.blocks) {
-      for (auto& type : block.types) {
-        visitWithNested(*type, [&](Type& t) { visible_.push_back(&t); });
+  void addTypes(Module const& module) {
+    module.forEachType([&](Type& type) {
+      visible_.push_back(&type);
+      for (auto& a : type.attributes) {
+        if (!a.nested) continue;
+        a.nested->enclosing = &type;
+        a.nested->classHeader = type.classHeader;
       }
-    }
+    });
   }
 
   // Names.
 
   void resolve(TypeReference& reference, Type const& from) {
     if (reference.name.empty()) return;
-    std::string scope = from.fullName();
-    while (true) {
-      std::string const full = scope.empty() ? reference.name : scope + "::" + reference.name;
-      if ((reference.type = find(full))) return;
-      if (scope.empty()) break;
-      size_t const colon = scope.rfind("::");
-      scope.resize(colon == std::string::npos ? 0 : colon);
+    for (auto const& prefix : prefixesOf(from)) {
+      if ((reference.type = find(prefix + reference.name))) break;
     }
-    reference.type = findShort(reference);
+    if (!reference.type) reference.type = findShort(reference);
+    if (reference.type) needUnhidden(reference, from);
+  }
+
+  /** The scopes in which a name is sought, from the inside out: "A::B::", "A::", "". */
+  static std::vector<std::string> prefixesOf(Type const& type) {
+    std::vector<std::string> prefixes;
+    std::string const name = type.fullName() + "::";
+    for (size_t colon = name.rfind("::"); colon != name.npos; colon = name.rfind("::", colon - 1)) {
+      prefixes.push_back(name.substr(0, colon + 2));
+    }
+    prefixes.emplace_back();
+    return prefixes;
+  }
+
+  /** The name by which the generated code calls a type must not lead C++ to a nearer one. */
+  void needUnhidden(TypeReference const& reference, Type const& from) {
+    std::string const spelled = cppType(*reference.type, namespaceOf(from));
+    std::string const first = spelled.substr(0, spelled.find(':'));
+    for (auto const& prefix : prefixesOf(from)) {
+      if (prefix.empty() || prefix + spelled == reference.type->fullName()) return;
+      if (std::ranges::any_of(visible_, [&](Type const* other) {
+            return (other->fullName() + "::").starts_with(prefix + first + "::");
+          })) {
+        return error(reference.place, prefix + first + " hides " + reference.type->fullName());
+      }
+    }
   }
 
   Type const* find(std::string const& fullName) const {
@@ -116,49 +106,25 @@ class Checker {
     return found;
   }
 
-  Attribute const* needAttribute(Type const& type, Reference const& reference) {
-    Attribute const* const found = type.attribute(reference.name);
-    if (!found && !type.isIncomplete) {
-      error(reference.place, type.name + " has no attribute '" + reference.name + "'");
-    }
-    return found;
-  }
-
   // Types.
 
-  void header(Type& type) {
-    if (std::ranges::count_if(visible_, [&](Type const* other) {
-          return other->fullName() == type.fullName();
-        }) > 1) {
-      error(type.place, "there are two types '" + type.fullName() + "'");
-    }
+  /** A circle of bases is cut, because every search for an attribute follows the bases. */
+  void base(Type& type) {
     resolve(type.base, type);
+    for (Type const* base = type.base.type; base; base = base->base.type) {
+      if (base != &type) continue;
+      type.base.type = nullptr;
+      return error(type.base.place, type.name + " is its own base");
+    }
+  }
+
+  void typesAndArguments(Type& type) {
     for (auto& a : type.attributes) {
       resolve(a.type, type);
       resolve(a.keyType, type);
       for (auto& parameter : a.parameters) resolve(parameter.type, type);
+      if (contains(type.arguments, a.name)) a.kind = argumentKind(a);
     }
-    for (auto const& argument : type.arguments) {
-      if (isNameArgument(type, argument)) continue;
-      auto const found = std::ranges::find(type.attributes, argument.name, &Attribute::name);
-      if (found == type.attributes.end()) {
-        needAttribute(type, argument);
-      } else {
-        found->kind = argumentKind(*found);
-      }
-    }
-    for (auto const& constant : type.constants) {
-      if (&*std::ranges::find(type.constants, constant.name, &Constant::name) != &constant) {
-        error(type.place, "there are two constants '" + constant.name + "'");
-      }
-    }
-    if (!type.key.name.empty() && type.key.name != "name") needAttribute(type, type.key);
-    if (!type.comparedBy.name.empty()) needAttribute(type, type.comparedBy);
-  }
-
-  /** An entity may be made with its name, which is no attribute of its own. */
-  static bool isNameArgument(Type const& type, Reference const& argument) {
-    return type.kind == TypeKind::entity && argument.name == "name";
   }
 
   Kind argumentKind(Attribute const& a) {
@@ -175,46 +141,14 @@ class Checker {
 
   void attributes(Type& type) {
     uint32_t next = firstId(type);
-    std::set<std::string> names;
     for (auto& a : type.attributes) {
-      if (!names.insert(a.name).second) error(a.place, "there are two members '" + a.name + "'");
       if (a.kind == Kind::nestedType) continue;
       if (!a.hasFixedId && isNumbered(a.kind)) a.id = next++;
       a.isLogged = type.isReplicated && !a.isLocal && isReplicatedKind(a.kind);
-      if (a.kind == Kind::childMap) childMap(type, a);
-      if (a.kind == Kind::child) createArguments(type, a);
-      if (a.kind == Kind::derivedKey || a.kind == Kind::alias) source(type, a);
-      initial(type, a);
-      needFittingType(a);
-      bool const isFunction = a.kind == Kind::function || a.kind == Kind::frameworkFunction;
-      if (a.type.name.empty() && !isFunction && a.kind != Kind::handler) {
-        error(a.place, "'" + a.name + "' has no type");
-      }
+      if (a.ownsObjects() && a.type.type) children(type, a);
+      a.initial = valueOf(type, a.initial);
     }
-  }
-
-  /** Objects are owned or referred to, everything else is copied. */
-  void needFittingType(Attribute const& a) {
-    static std::set<Kind> const ofObjects = {Kind::child, Kind::childMap, Kind::reference,
-                                             Kind::referenceMap, Kind::referenceArgument};
-    static std::set<Kind> const ofValues = {Kind::value, Kind::valueMap, Kind::argument,
-                                            Kind::constant};
-    if (!a.type.type) return;
-    bool const isObject = a.type.type->isCounted();
-    if (ofObjects.contains(a.kind) && !isObject) error(a.type.place, a.type.name + " is no object");
-    if (ofValues.contains(a.kind) && isObject) {
-      error(a.type.place, a.type.name + " is an object: write 'child' or 'ref' in front");
-    }
-  }
-
-  /** What an attribute is derived from, and the attribute there that an alias stands for. */
-  void source(Type const& type, Attribute const& a) {
-    bool const isAlias = a.kind == Kind::alias;
-    if (a.source.name.empty() || (isAlias && a.target.name.empty())) {
-      return error(a.place, "'" + a.name + "' does not say what it is from");
-    }
-    Attribute const* const source = needAttribute(type, a.source);
-    if (isAlias && source && source->type.type) needAttribute(*source->type.type, a.target);
+    for (auto& argument : type.arguments) argument.initial = valueOf(type, argument.initial);
   }
 
   static bool isNumbered(Kind kind) {
@@ -234,48 +168,26 @@ class Checker {
     }
   }
 
-  void childMap(Type const& owner, Attribute& a) {
-    createArguments(owner, a);
-    if (!a.type.type) return;
-    if (a.elementKey.name == "name") {
-      a.keyType.type = find("Mox::Name");
-    } else if (Attribute const* const key = needAttribute(*a.type.type, a.elementKey)) {
-      a.keyType.type = key->type.type;
-      // A hand-written class makes its children itself.
-      bool const isKnown = key->kind == Kind::derivedKey || !owner.classHeader.empty() ||
-                           std::ranges::count(a.createArguments, key->name, &Reference::name) != 0;
-      if (!isKnown) {
-        error(a.elementKey.place, a.type.name + " is not made from its '" + key->name + "'");
-      }
-    }
-  }
-
-  /** Unless they are named: all constructor arguments of the child but its owner. */
-  void createArguments(Type const& owner, Attribute& a) {
-    if (!a.type.type) return;
+  /** Unless the model names them, a child is made from all its constructor arguments but its owner.
+   */
+  void children(Type const& owner, Attribute& a) {
     Type const& child = *a.type.type;
-    if (!a.createArguments.empty()) {
-      for (auto const& argument : a.createArguments) {
-        if (argument.name != "name") needAttribute(child, argument);
-      }
-      return;
+    if (Attribute const* const key = child.attribute(a.elementKey.name)) {
+      a.keyType.type = key->type.type;
+    } else if (a.elementKey.name == "name") {
+      a.keyType.type = find("Mox::Name");
     }
+    if (!a.createArguments.empty()) return;
     for (auto const& argument : child.arguments) {
       Attribute const* const attribute = child.attribute(argument.name);
       if (!attribute || attribute->type.type != &owner) a.createArguments.push_back(argument);
     }
   }
 
-  /** A constant of the same type may stand for its value. */
-  void initial(Type const& type, Attribute& a) {
-    if (a.initial.empty() || !a.type.type) return;
-    Attribute const* const constant = type.attribute(a.initial);
-    if (constant && constant->kind == Kind::constant && constant != &a) {
-      a.initial = constant->initial;
-    }
-    if (!hasValue(*a.type.type, a.initial)) {
-      error(a.initialPlace, a.type.name + " has no value '" + a.initial + "'");
-    }
+  /** The name of a constant of the same type stands for that constant's value. */
+  static std::string valueOf(Type const& type, std::string const& text) {
+    Attribute const* const constant = type.attribute(text);
+    return constant && constant->kind == Kind::constant ? constant->initial : text;
   }
 
   void error(Place place, std::string const& message) { errors_.add(module_.file, place, message); }
@@ -298,6 +210,9 @@ std::unique_ptr<Type> builtin(std::string scope, std::string name, bool isPassed
 
 void check(Program& program, Module& module, Errors& errors) {
   Checker(program, module, errors).run();
+  checkRules(module, errors);
+  checkNames(program, module, errors);
+  orderDefinitions(module, errors);
 }
 
 std::vector<std::unique_ptr<Type>> builtinTypes() {

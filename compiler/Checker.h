@@ -6,7 +6,8 @@
 
 namespace compiler {
 
-/** Checks one module. What it imports is checked before. */
+/** Checks one module, whose imports have been checked before. A module without errors gives code
+ *  that compiles, provided that what is written by hand is as the model describes it. */
 void check(Program& program, Module& module, Errors& errors);
 
 /** The types of the language and of the framework. */

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char definition[] = R"(${comment}class ${X} : public ${bases} {
  public:
-${listenerNames}${entries}  static Mox::TypeTable moxTable;
+${listenerNames}${nested}${entries}  static Mox::TypeTable moxTable;
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
 
   explicit ${X}(${declaredParameters});
@@ -61,7 +61,8 @@ constexpr char constructor[] = R"(${Q}::${X}(${parameters}) : ${initializers} {}
 
 )";
 
-// Listeners go first: what the attributes refer to may find its way back through them.
+// A destructor drops the listeners first, because an object that an attribute refers to may find
+// its way back to this one through them.
 constexpr char plainDestructor[] = "${Q}::~${X}() { moxNotifieesDelAll(); }\n\n";
 constexpr char parentDestructor[] = R"(${Q}::~${X}() {
   moxTeardown([this](auto del) {
@@ -89,17 +90,22 @@ constexpr char factorySource[] = R"(Mox::Ptr<${Q}> ${factory}(${parameters}) {
 class ClassCode {
  public:
   ClassCode(Module const& module, Type const& type)
-      : module_(module), type_(type), from_(namespaceOf(type)) {
+      : type_(type), from_(namespaceOf(type)), nested_(nestedCode(module, type)) {
     for (auto const& attribute : type.attributes) {
-      attribute.nested ? addNested(*attribute.nested) : add(codeOf(type, attribute));
+      if (attribute.nested) {
+        words_["rows"] += nestedRow(module, *attribute.nested);
+      } else {
+        add(codeOf(type, attribute));
+      }
     }
     words_.merge(Words{
+        {"nested", nested_.definition},
         {"comment", documentation(type.comment, "")},
         {"X", type.name},
         {"Q", localName(type)},
         {"bases", frameworkBase() + (isKeyed() ? ", public Mox::HashMapLink" : "")},
         {"parameters", parameterList(type, type.arguments, from_)},
-        {"declaredParameters", declaredParameters()},
+        {"declaredParameters", declaredParameters(type)},
         {"initializers", initializers()},
         {"ListenerBase",
          isEntity() ? "Mox::Entity::NotifieeConst" : "Mox::PtrInterface::NotifieeConst"},
@@ -157,21 +163,7 @@ class ClassCode {
     words_["ids"] += code.idDefinition;
   }
 
-  void addNested(Type const& type) {
-    TypeCode const code = codeOf(module_, type);
-    words_["entries"] += indented(code.definition) + "\n";
-    words_["rows"] += "    {.id = 0,\n     .name = \"" + type.name +
-                      "\",\n     .kind = Mox::AttrKind::nestedType,\n     .nested = &" +
-                      code.table + "},\n";
-    nested_.functions += code.functions;
-    nested_.tables += code.tables;
-    nested_.source += code.source;
-  }
-
   std::string frameworkBase() const {
-    if (type_.base.type) {
-      return "Mox::Attributes<Mox::Silent<" + cppType(*type_.base.type, from_) + ">>";
-    }
     return std::string("Mox::") + (type_.isSilent ? "Silent" : "Notifying") +
            (isEntity() ? "Entity" : "Object");
   }
@@ -180,14 +172,6 @@ class ClassCode {
     return isEntity() && !type_.arguments.empty() && type_.arguments[0].name == "name";
   }
 
-  std::string declaredParameters() const {
-    std::vector<std::string> list;
-    for (auto const& argument : type_.arguments) {
-      std::string const initial = argument.initial.empty() ? "" : " = " + argument.initial;
-      list.push_back(parameterList(type_, {argument}, from_) + initial);
-    }
-    return join(list, ", ");
-  }
   std::string argumentNames() const {
     std::vector<std::string> names;
     for (auto const& argument : type_.arguments) names.push_back(argument.name);
@@ -197,17 +181,11 @@ class ClassCode {
   std::string initializers() const {
     std::vector<std::string> list;
     if (isEntity()) list.push_back(hasNameArgument() ? "Attributes(name)" : "Attributes(\"\")");
-    // Members are initialised in the order in which they are declared.
-    for (auto const& attribute : type_.attributes) {
-      for (auto const& argument : type_.arguments) {
-        if (argument.name == attribute.name)
-          list.push_back(attribute.name + "_(" + attribute.name + ")");
-      }
-    }
+    for (auto const& member : memberInitializers(type_)) list.push_back(member);
     return list.empty() ? "Attributes()" : join(list, ", ");
   }
 
-  /** What tells an object from its siblings. Without a key that is its one argument. */
+  /** The expression that tells an object from its siblings: its key, or else its one argument. */
   std::string ownKey() const {
     if (isKeyed()) return "fwkKey()";
     if (type_.arguments.size() != 1) return "";
@@ -251,7 +229,6 @@ class ClassCode {
     return attribute ? cppDescriptor(*attribute->type.type, from_) : "Mox::Name::_fwkType";
   }
 
-  Module const& module_;
   Type const& type_;
   std::string const from_;
   Words words_{{"accessors", ""}, {"entries", ""}, {"members", ""},

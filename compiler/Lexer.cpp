@@ -46,7 +46,7 @@ class Lexer {
     if (std::isspace(static_cast<unsigned char>(c))) return skip(1);
     if (rest().starts_with("//")) return comment();
     if (isNameStart(c)) return add(TokenKind::name, nameLength());
-    if (isNumberStart(c)) return add(TokenKind::number, lengthWhile(isNumberPart));
+    if (isNumberStart(c)) return number();
     if (c == '"') return text();
     if (std::string_view("{}()[]:=,.").find(c) != std::string_view::npos) {
       return add(TokenKind::symbol, 1);
@@ -76,16 +76,27 @@ class Lexer {
     skip(length);
   }
 
+  /** C++ would read a number with a leading zero as an octal one. */
+  void number() {
+    size_t const first = at(0) == '-' ? 1 : 0;
+    if (at(first) == '0' && std::isdigit(static_cast<unsigned char>(at(first + 1)))) {
+      errors_.add(file_, place_, "a number has no leading zero");
+    }
+    add(TokenKind::number, lengthWhile(isNumberPart));
+  }
+
   void text() {
     size_t const end = rest().find_first_of("\"\n", 1);
     if (end == std::string_view::npos || at(end) == '\n') {
       errors_.add(file_, place_, "the text has no closing quote");
       return add(TokenKind::text, rest().substr(0, end).size());
     }
+    // The text goes into the generated code as it stands, where a backslash would start an escape.
+    if (rest().find('\\') < end) errors_.add(file_, place_, "a text has no backslash");
     add(TokenKind::text, end + 1);
   }
 
-  /** Names with namespaces are one token. */
+  /** A name and its namespaces are one token. */
   size_t nameLength() const {
     size_t length = 0;
     do {

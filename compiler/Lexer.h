@@ -1,4 +1,4 @@
-// Cuts a model file into tokens. The end of a line is one, because it ends an attribute.
+// Cuts a model file into tokens. The end of a line is a token too, because it ends an attribute.
 #pragma once
 
 #include <string>

@@ -4,6 +4,7 @@
 // docs/model-language.md describes the language.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -15,7 +16,7 @@ namespace compiler {
 
 struct Type;
 
-/** A place in the file, from 1. */
+/** A place in a file. Lines and columns count from 1. */
 struct Place {
   int line = 0;
   int column = 0;
@@ -25,12 +26,16 @@ struct Place {
 struct Reference {
   std::string name;
   Place place;
-  /** Of a constructor argument that may be left out. */
+  /** The default value, where the name is that of a constructor argument that may be left out. */
   std::string initial{};
 };
 
+inline bool contains(std::vector<Reference> const& references, std::string const& name) {
+  return std::ranges::find(references, name, &Reference::name) != references.end();
+}
+
 struct TypeReference : Reference {
-  /** Set by the checker; null after an error. */
+  /** The checker finds the type. It stays null if there is none of that name. */
   Type const* type = nullptr;
 };
 
@@ -38,7 +43,7 @@ struct TypeReference : Reference {
 struct Parameter {
   std::string name;
   TypeReference type;
-  /** Passed as a plain pointer. */
+  /** The object is passed as a plain pointer, not as a counted one. */
   bool isPointer = false;
   /** An object that access by name does not let a client leave out. */
   bool isRequired = false;
@@ -77,59 +82,70 @@ enum class Kind {
   nestedType,
 };
 
+/** A line inside a type: an attribute, a function, a handler or a nested type. */
 struct Attribute {
   Place place;
-  /** The comment above it, a line each. */
+  /** The lines of the comment above the attribute. */
   std::vector<std::string> comment;
   std::string name;
   Kind kind = Kind::value;
+  /** The word that gave the attribute its kind, for messages. A plain value has none. */
+  std::string kindWord;
 
-  // As the words before the name say.
+  // The words in front of the name set these flags.
   bool isVirtual = false;
   bool isOrdered = false;
   bool isDefaultCollection = false;
-  /** Not replicated, although its type is. */
+  /** The attribute is not replicated, although its type is. */
   bool isLocal = false;
-  /** An argument that is held through a listener, and may change. */
+  /** The argument is held through a listener, and may change. */
   bool isFollowed = false;
-  /** A function that leaves the object as it is. */
+  /** The function leaves the object as it is. */
   bool isConst = false;
   /** The mutator is written by hand. */
   bool isHandWritten = false;
 
-  /** Of the value, of an element of a collection, or of a function's result. */
+  /** The type of the value, of an element of a collection, or of a function's result. */
   TypeReference type;
-  /** Of a collection of values. For children it follows from the element key. */
+  /** The type of a collection's keys. For children the checker takes it from the element key. */
   TypeReference keyType;
   /** The attribute of the children that is their key. */
   Reference elementKey;
   /** The constructor arguments of a child that its creation takes. */
   std::vector<Reference> createArguments;
   std::vector<Parameter> parameters;
-  /** As written; for a constant's name the checker puts its value. */
+  /** The value behind "=". The checker replaces the name of a constant by that constant's value. */
   std::string initial;
   Place initialPlace;
-  /** The attribute that a derived one is computed from, or the object that has an alias's target.
+  /** In "from source.target": the attribute of this type, and for an alias the one of that object.
    */
   Reference source;
   Reference target;
-  /** For the name of its handler, where that is another one. */
+  /** The name that the listeners' handler has in place of the attribute's own. */
   std::string heardAs;
   /** What access by name calls the key of a collection, where that is not the usual name. */
   std::string indexedAs;
   std::unique_ptr<Type> nested;
 
-  /** As written, or else set by the checker. */
+  /** The checker counts the ids of the attributes that the model gives none. */
   uint32_t id = 0;
   bool hasFixedId = false;
-  /** Set by the checker. */
+  /** The checker has found that changes of the attribute are replicated. */
   bool isLogged = false;
+
+  bool isFunction() const { return kind == Kind::function || kind == Kind::frameworkFunction; }
+  bool ownsObjects() const { return kind == Kind::child || kind == Kind::childMap; }
+  bool isCollection() const {
+    return kind == Kind::valueMap || kind == Kind::countMap || kind == Kind::referenceMap ||
+           kind == Kind::childMap;
+  }
 };
 
 enum class TypeKind { entity, object, value, enumeration, builtin };
 
 struct Constant {
   std::string name;
+  Place place;
   uint32_t value;
 };
 
@@ -154,23 +170,28 @@ struct Type {
   bool isBaseHidden = false;
   /** The key under which collections keep objects of this type. */
   Reference key;
-  /** The fields that count in a comparison of two values; all where there is none. */
+  /** The one field that counts when two values are compared. Without it all fields count. */
   Reference comparedBy;
 
   std::vector<Attribute> attributes;
   /** An attribute is missing because its line is broken. */
   bool isIncomplete = false;
   std::vector<Constant> constants;
+  /** The nested types, in the order in which the class has to define them. */
+  std::vector<Type const*> definitionOrder;
 
-  /** Written by hand in this header. Such a type is only used by the model. */
+  /** The header of an `extern` type, which the model only uses and does not describe. */
   std::string externalHeader;
-  /** The class is written by hand in this header, for the members that the model describes. */
+  /** The header of a class that is written by hand, and whose members the model describes. */
   std::string classHeader;
   bool isPassedByReference = false;
 
   std::string fullName() const { return scope.empty() ? name : scope + "::" + name; }
   bool isCounted() const { return kind == TypeKind::entity || kind == TypeKind::object; }
-  /** Also one of the base class. */
+  bool isGenerated() const {
+    return kind != TypeKind::builtin && externalHeader.empty() && classHeader.empty();
+  }
+  /** Finds an attribute of this type or of its base. Null if there is none. */
   Attribute const* attribute(std::string const& attributeName) const {
     for (auto const& a : attributes) {
       if (a.name == attributeName) return &a;
@@ -179,9 +200,19 @@ struct Type {
   }
 };
 
+/** Visits a type and then the types that are nested in it, at any depth. */
+template <class T, class Visit>
+void visitWithNested(T& type, Visit const& visit) {
+  visit(type);
+  for (auto& a : type.attributes) {
+    if (a.nested) visitWithNested<T>(*a.nested, visit);
+  }
+}
+
 /** Types that stand in one namespace, in the order of the file. */
 struct Block {
   std::string name;
+  Place place;
   std::vector<std::unique_ptr<Type>> types;
 };
 
@@ -190,13 +221,26 @@ struct Module {
   std::string file;
   std::vector<Reference> imports;
   std::vector<Block> blocks;
+  /** The types of all blocks, in the order in which the header has to define them. */
+  std::vector<Type const*> definitionOrder;
+
+  /** Visits all types of the module, the nested ones too. */
+  template <class Visit>
+  void forEachType(Visit const& visit) const {
+    for (auto const& block : blocks) {
+      for (auto const& type : block.types) visitWithNested(*type, visit);
+    }
+  }
 };
 
 /** The module to compile, and all that it imports. */
 struct Program {
-  /** By name. */
+  /** The modules that were found sound, by their names. */
   std::map<std::string, std::unique_ptr<Module>> modules;
   std::vector<std::unique_ptr<Type>> builtins;
+  /** What the generated code of these modules declares, by full names, each with who declares it.
+   */
+  std::map<std::string, std::string> cppNames;
 };
 
 /** Collects errors, so that one run shows all of a file. */

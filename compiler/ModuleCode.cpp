@@ -1,5 +1,7 @@
 #include "compiler/ModuleCode.h"
 
+#include <utility>
+
 #include "compiler/Names.h"
 #include "compiler/Text.h"
 #include "compiler/TypeCode.h"
@@ -22,11 +24,13 @@ constexpr char sourceTemplate[] = R"(// Generated from ${file}. Change that file
 
 #include "framework/attributes/AccessMaker.h"
 
-${blocks}static constexpr Mox::NamespaceTable namespaces[] = {
-${namespaces}};
-${external}
+${blocks}${namespaces}${external}
 constinit Mox::ModuleTable mox${Module}Module{
-    .name = "${Module}", .namespaces = namespaces${externalField}};
+    .name = "${Module}", .namespaces = ${namespacesField}${externalField}};
+)";
+
+constexpr char namespaceTable[] = R"(static constexpr Mox::NamespaceTable namespaces[] = {
+${rows}};
 )";
 
 constexpr char externalTypes[] = R"(static constexpr Mox::TypeGetter externalTypes[] = {
@@ -74,22 +78,37 @@ std::string includesOf(Module const& module) {
   return text;
 }
 
-/** Types may refer to each other in any order. */
-std::string forwardDeclarations(Block const& block) {
-  std::string code;
-  for (auto const& type : block.types) {
-    bool const isGenerated = type->externalHeader.empty() && type->classHeader.empty();
-    if (type->isCounted() && isGenerated) code += "class " + type->name + ";\n";
-  }
-  return code.empty() ? code : code + "\n";
-}
-
-std::string inNamespace(Block const& block, std::string const& code) {
+std::string inNamespace(std::string const& name, std::string const& code) {
   if (code.empty()) return {};
-  return fill(blockTemplate, {{"namespace", block.name}, {"code", code}});
+  return fill(blockTemplate, {{"namespace", name}, {"code", code}});
 }
 
-/** Nested types first, as they are loaded. */
+/** The classes are declared first, so that they may refer to each other in any order. */
+std::string forwardDeclarations(Module const& module) {
+  std::string blocks;
+  for (auto const& block : module.blocks) {
+    std::string code;
+    for (auto const& type : block.types) {
+      if (type->isCounted() && type->isGenerated()) code += "class " + type->name + ";\n";
+    }
+    blocks += inNamespace(block.name, code.empty() ? code : code + "\n");
+  }
+  return blocks;
+}
+
+/** Types that follow each other in one namespace share its braces. */
+std::string definitions(Module const& module) {
+  std::string blocks, scope, code;
+  for (Type const* const type : module.definitionOrder) {
+    if (type->scope != scope) blocks += inNamespace(scope, std::exchange(code, {}));
+    scope = type->scope;
+    TypeCode const typeCode = codeOf(module, *type);
+    code += typeCode.definition + typeCode.functions;
+  }
+  return blocks + inNamespace(scope, code);
+}
+
+/** The names of a module's types in the order in which they are loaded: nested types first. */
 std::vector<std::string> typeNames(Module const& module) {
   std::vector<std::string> names;
   for (auto const& block : module.blocks) {
@@ -103,7 +122,8 @@ std::vector<std::string> typeNames(Module const& module) {
   return names;
 }
 
-/** Long names, and the first of a module, start at a multiple of 32 bytes. */
+/** Lays out the section that names all types. A long name, and the first name of a module, start at
+ *  a multiple of 32 bytes. */
 class TypeNameSection {
  public:
   void add(Module const& module) {
@@ -137,19 +157,11 @@ class TypeNameSection {
 }  // namespace
 
 std::string headerOf(Module const& module) {
-  std::string blocks;
-  for (auto const& block : module.blocks) {
-    std::string code;
-    for (auto const& type : block.types) {
-      TypeCode const typeCode = codeOf(module, *type);
-      code += typeCode.definition + typeCode.functions;
-    }
-    blocks += inNamespace(block, code.empty() ? code : forwardDeclarations(block) + code);
-  }
-  return wrapped(fill(headerTemplate, {{"file", module.file},
-                                       {"Module", module.name},
-                                       {"includes", includesOf(module)},
-                                       {"blocks", blocks}}));
+  return wrapped(
+      fill(headerTemplate, {{"file", module.file},
+                            {"Module", module.name},
+                            {"includes", includesOf(module)},
+                            {"blocks", forwardDeclarations(module) + definitions(module)}}));
 }
 
 std::string sourceOf(Module const& module) {
@@ -169,7 +181,7 @@ std::string sourceOf(Module const& module) {
     if (code.empty()) continue;
     std::string const number = std::to_string(n);
     code += fill(blockTypes, {{"n", number}, {"tables", tables}});
-    blocks += inNamespace(block, code);
+    blocks += inNamespace(block.name, code);
     namespaces += "    {\"" + block.name + "\", " + block.name + "::types" + number + "},\n";
   }
   return wrapped(
@@ -177,7 +189,8 @@ std::string sourceOf(Module const& module) {
            {{"file", module.file},
             {"Module", module.name},
             {"blocks", blocks},
-            {"namespaces", namespaces},
+            {"namespaces", namespaces.empty() ? "" : fill(namespaceTable, {{"rows", namespaces}})},
+            {"namespacesField", namespaces.empty() ? "{}" : "namespaces"},
             {"external", external.empty() ? "" : fill(externalTypes, {{"getters", external}})},
             {"externalField", external.empty() ? "" : ", .externalTypes = externalTypes"}}));
 }

@@ -11,8 +11,8 @@ namespace compiler {
 std::string headerOf(Module const& module);
 std::string sourceOf(Module const& module);
 
-/** The modules in the order in which they are loaded, those of the platform first, and the section
- * of the library file that names the types of the others. */
+/** The source file that lists the modules in the order in which they are loaded, those of the
+ *  platform first. It also fills the section of the library file that names the others' types. */
 std::string indexOf(std::vector<Module const*> const& platform,
                     std::vector<Module const*> const& modules);
 

@@ -47,6 +47,13 @@ std::string cppParameter(Type const& type, std::string const& from) {
   return type.isPassedByReference || isModelValue ? name + " const&" : name;
 }
 
+std::string cppLiteral(Type const& type, std::string const& text, std::string const& from) {
+  // An attribute of the same name would hide a bare constant.
+  if (type.kind == TypeKind::enumeration) return cppType(type, from) + "::" + text;
+  if (type.kind != TypeKind::builtin) return cppType(type, from) + "(" + text + ")";
+  return text == "infinity" ? "std::numeric_limits<double>::infinity()" : text;
+}
+
 std::string cppDescriptor(Type const& type, std::string const& from) {
   if (type.kind == TypeKind::builtin) return builtins.at(type.name).descriptor;
   if (type.kind != TypeKind::enumeration) return cppType(type, from) + "::_fwkType";

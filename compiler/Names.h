@@ -7,10 +7,12 @@
 
 namespace compiler {
 
-/** The C++ type. The namespace is left out where the code stands in it. */
+/** The C++ type, for code in the namespace `from`. That namespace is left out of the name. */
 std::string cppType(Type const& type, std::string const& from);
 /** The type of a parameter: small values are passed by value. */
 std::string cppParameter(Type const& type, std::string const& from);
+/** A value of the type, which the model writes as `text`. */
+std::string cppLiteral(Type const& type, std::string const& text, std::string const& from);
 /** The function that returns the type's descriptor. */
 std::string cppDescriptor(Type const& type, std::string const& from);
 /** The name under which the type is registered. */

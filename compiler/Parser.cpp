@@ -1,7 +1,6 @@
 #include "compiler/Parser.h"
 
 #include <charconv>
-#include <functional>
 
 #include "compiler/Lexer.h"
 
@@ -11,37 +10,34 @@ namespace {
 /** Thrown after an error is reported, to leave the broken line. */
 struct BrokenLine {};
 
-/** What a word before an attribute's name says of it. */
-std::map<std::string, std::function<void(Attribute&)>> const attributeWords = {
-    {"const",
-     [](Attribute& a) {
-       a.kind = Kind::constant;
-       a.isConst = true;
-     }},
-    {"counter", [](Attribute& a) { a.kind = Kind::counter; }},
-    {"count", [](Attribute& a) { a.kind = Kind::count; }},
-    {"computed", [](Attribute& a) { a.kind = Kind::computed; }},
-    {"silent", [](Attribute& a) { a.kind = Kind::silent; }},
-    {"ref", [](Attribute& a) { a.kind = Kind::reference; }},
-    {"pointer", [](Attribute& a) { a.kind = Kind::pointerArgument; }},
-    {"child", [](Attribute& a) { a.kind = Kind::child; }},
-    {"children", [](Attribute& a) { a.kind = Kind::childMap; }},
-    {"derived", [](Attribute& a) { a.kind = Kind::derivedKey; }},
-    {"readonly", [](Attribute& a) { a.kind = Kind::readOnly; }},
-    {"alias", [](Attribute& a) { a.kind = Kind::alias; }},
-    {"function", [](Attribute& a) { a.kind = Kind::function; }},
-    {"override", [](Attribute& a) { a.kind = Kind::frameworkFunction; }},
-    {"owner", [](Attribute& a) { a.kind = Kind::owner; }},
-    {"activity", [](Attribute& a) { a.kind = Kind::activity; }},
-    {"part", [](Attribute& a) { a.kind = Kind::part; }},
-    {"handler", [](Attribute& a) { a.kind = Kind::handler; }},
-    {"text", [](Attribute& a) { a.kind = Kind::textArgument; }},
-    {"ordered", [](Attribute& a) { a.isOrdered = true; }},
-    {"default", [](Attribute& a) { a.isDefaultCollection = true; }},
-    {"local", [](Attribute& a) { a.isLocal = true; }},
-    {"virtual", [](Attribute& a) { a.isVirtual = true; }},
-    {"followed", [](Attribute& a) { a.isFollowed = true; }},
-    {"custom", [](Attribute& a) { a.isHandWritten = true; }},
+/** The words in front of an attribute's name that tell its kind. It has one of them at most. */
+std::map<std::string, Kind> const kindWords = {
+    {"const", Kind::constant},
+    {"counter", Kind::counter},
+    {"count", Kind::count},
+    {"computed", Kind::computed},
+    {"silent", Kind::silent},
+    {"ref", Kind::reference},
+    {"pointer", Kind::pointerArgument},
+    {"child", Kind::child},
+    {"children", Kind::childMap},
+    {"derived", Kind::derivedKey},
+    {"readonly", Kind::readOnly},
+    {"alias", Kind::alias},
+    {"function", Kind::function},
+    {"override", Kind::frameworkFunction},
+    {"owner", Kind::owner},
+    {"activity", Kind::activity},
+    {"part", Kind::part},
+    {"handler", Kind::handler},
+    {"text", Kind::textArgument},
+};
+
+/** The other words that may stand there. */
+std::map<std::string, bool Attribute::*> const flagWords = {
+    {"ordered", &Attribute::isOrdered},   {"default", &Attribute::isDefaultCollection},
+    {"local", &Attribute::isLocal},       {"virtual", &Attribute::isVirtual},
+    {"followed", &Attribute::isFollowed}, {"custom", &Attribute::isHandWritten},
 };
 
 class Parser {
@@ -61,7 +57,7 @@ class Parser {
  private:
   // Lines.
 
-  /** False after an error. */
+  /** Reads one line by `read`. After an error it skips the line, and returns false. */
   template <class Read>
   bool line(Read read, bool isMember = false) {
     size_t const start = position_;
@@ -83,7 +79,7 @@ class Parser {
     return token().kind == TokenKind::endOfLine || (isMember && token().text == "}");
   }
 
-  /** With the members of a type whose first line is broken. */
+  /** If the broken line opens a type, the members of that type are skipped too. */
   void skipLine(bool isMember) {
     int depth = 0;
     while (token().kind != TokenKind::endOfFile && !(depth <= 0 && isEnd(isMember))) {
@@ -102,7 +98,8 @@ class Parser {
     } else if (word == "import") {
       module_->imports.push_back(reference("a module"));
     } else if (word == "namespace") {
-      module_->blocks.push_back({name("a namespace"), {}});
+      Reference const space = reference("a namespace");
+      module_->blocks.push_back({space.name, space.place, {}});
     } else {
       if (module_->blocks.empty()) fail("a type needs a namespace above it", place);
       Block& block = module_->blocks.back();
@@ -141,6 +138,7 @@ class Parser {
   }
 
   void external(Type& type) {
+    if (type.kind == TypeKind::enumeration) fail("an enum cannot be extern", type.place);
     need("in");
     type.externalHeader = text("a header");
     type.isPassedByReference = acceptWord("byReference");
@@ -152,9 +150,9 @@ class Parser {
     do {
       while (token().kind == TokenKind::endOfLine) advance();
       if (token().text == "}") break;
-      std::string constant = name("a constant");
+      Reference const constant = reference("a constant");
       if (accept("=")) next = number();
-      type.constants.push_back({std::move(constant), next++});
+      type.constants.push_back({constant.name, constant.place, next++});
     } while (accept(","));
     while (token().kind == TokenKind::endOfLine) advance();
     need("}");
@@ -209,7 +207,11 @@ class Parser {
       nested.kind = Kind::nestedType;
       nested.nested = type(word, place, owner.fullName());
       nested.nested->comment = std::move(comment);
+      if (!nested.nested->classHeader.empty()) {
+        fail("a nested type stands in the header of the type around it", place);
+      }
       nested.name = nested.nested->name;
+      nested.place = place;
       return nested;
     }
     Attribute a = attribute();
@@ -228,36 +230,18 @@ class Parser {
     a.name = words.back().name;
     a.place = words.back().place;
     words.pop_back();
-    for (auto const& word : words) {
-      auto const known = attributeWords.find(word.name);
-      if (known == attributeWords.end()) fail("unknown word '" + word.name + "'", word.place);
-      known->second(a);
+    for (auto const& word : words) attributeWord(a, word);
+    if (token().text == "[") key(a);
+    if (a.kind == Kind::childMap && a.elementKey.name.empty()) {
+      fail("'children' needs a key: " + a.name + "[key]", a.place);
     }
-    if (accept("[")) {
-      if (a.kind == Kind::childMap) {
-        a.elementKey = reference("the children's key");
-      } else {
-        a.keyType = {reference("the type of the key"), nullptr};
-        if (a.kind == Kind::value) a.kind = Kind::valueMap;
-        if (a.kind == Kind::count) a.kind = Kind::countMap;
-        if (a.kind == Kind::reference) a.kind = Kind::referenceMap;
-      }
-      need("]");
-    }
-    if (accept("(")) {
-      if (a.kind == Kind::function || a.kind == Kind::frameworkFunction) {
-        a.parameters = parameters();
-      } else {
-        a.createArguments = references(")");
-      }
-    }
+    if (token().text == "(") arguments(a);
     if (accept(":")) a.type = {reference("a type"), nullptr};
     if (accept("=")) {
       a.initialPlace = token().place;
-      a.initial = accept("{") ? "{" + braces() : take().text;
+      a.initial = literal();
     }
-    if (acceptWord("from")) a.source = reference("an attribute");
-    if (accept(".")) a.target = reference("an attribute");
+    if (token().text == "from") source(a);
     if (acceptWord("heard")) {
       need("as");
       a.heardAs = name("a handler");
@@ -273,11 +257,61 @@ class Parser {
     return a;
   }
 
-  std::string braces() {
-    std::string text;
-    while (token().text != "}" && token().kind != TokenKind::endOfLine) text += take().text;
-    need("}");
-    return text + "}";
+  void attributeWord(Attribute& a, Reference const& word) {
+    if (auto const flag = flagWords.find(word.name); flag != flagWords.end()) {
+      a.*flag->second = true;
+      return;
+    }
+    auto const kind = kindWords.find(word.name);
+    if (kind == kindWords.end()) fail("unknown word '" + word.name + "'", word.place);
+    a.isConst = a.kind == Kind::constant && kind->second == Kind::function;
+    if (!a.kindWord.empty() && !a.isConst) {
+      fail("'" + word.name + "' cannot follow '" + a.kindWord + "'", word.place);
+    }
+    a.kind = kind->second;
+    a.kindWord = word.name;
+  }
+
+  void key(Attribute& a) {
+    switch (a.kind) {
+      case Kind::value: a.kind = Kind::valueMap; break;
+      case Kind::count: a.kind = Kind::countMap; break;
+      case Kind::reference: a.kind = Kind::referenceMap; break;
+      case Kind::childMap:
+      case Kind::handler: break;
+      default: fail("'" + a.kindWord + "' takes no key");
+    }
+    need("[");
+    if (a.kind == Kind::childMap) {
+      a.elementKey = reference("the children's key");
+    } else {
+      a.keyType = {reference("the type of the key"), nullptr};
+    }
+    need("]");
+  }
+
+  void arguments(Attribute& a) {
+    if (!a.isFunction() && !a.ownsObjects()) fail("only functions and children take arguments");
+    need("(");
+    if (a.isFunction()) {
+      a.parameters = parameters();
+    } else {
+      a.createArguments = references(")");
+    }
+  }
+
+  void source(Attribute& a) {
+    if (a.kind != Kind::derivedKey && a.kind != Kind::alias) {
+      fail("'from' is for 'derived' and 'alias'");
+    }
+    need("from");
+    a.source = reference("an attribute");
+    if (a.kind == Kind::alias && accept(".")) a.target = reference("an attribute");
+  }
+
+  std::string literal() {
+    if (token().kind == TokenKind::symbol) fail("expected a value");
+    return take().text;
   }
 
   std::vector<Parameter> parameters() {
@@ -298,7 +332,7 @@ class Parser {
     if (accept(end)) return list;
     do {
       list.push_back(reference("an argument"));
-      if (accept("=")) list.back().initial = take().text;
+      if (accept("=")) list.back().initial = literal();
     } while (accept(","));
     need(end);
     return list;

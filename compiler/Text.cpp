@@ -58,21 +58,34 @@ std::string indented(std::string_view code) {
   return eachLine(code, [](std::string_view line) { return "  " + std::string(line); });
 }
 
+/** The line with the contents of its string literals blotted out, because no break may fall there.
+ */
+static std::string withoutTexts(std::string_view line) {
+  std::string result(line);
+  bool isInText = false;
+  for (char& c : result) {
+    if (c == '"') isInText = !isInText;
+    if (isInText) c = '"';
+  }
+  return result;
+}
+
 /** Breaks a line behind the last comma that fits, or before a list of initialisers. */
 static std::string brokenLine(std::string_view line) {
-  if (line.size() <= maxLength) return std::string(line);
-  size_t const comma = line.rfind(", ", maxLength - 2);
-  size_t const colon = line.rfind(" : ", maxLength);
+  if (line.size() <= maxLength || line.starts_with("//")) return std::string(line);
+  std::string const code = withoutTexts(line);
+  size_t const comma = code.rfind(", ", maxLength - 2);
+  size_t const colon = code.rfind(" : ", maxLength);
   size_t const split = colon != line.npos ? colon : comma != line.npos ? comma + 1 : line.npos;
   size_t const indentation = line.find_first_not_of(' ') + 4;
-  if (split == line.npos || split < indentation) return std::string(line);
+  if (split == line.npos || split <= indentation) return std::string(line);
   std::string const rest = std::string(indentation, ' ') + std::string(line.substr(split + 1));
   return std::string(line.substr(0, split)) + "\n" + brokenLine(rest);
 }
 
 std::string wrapped(std::string_view code) {
   return eachLine(code, [](std::string_view line) {
-    size_t const open = line.find(" { ");
+    size_t const open = withoutTexts(line).find(" { ");
     if (line.size() <= maxLength || open == line.npos || !line.ends_with(" }")) {
       return brokenLine(line);
     }
@@ -87,7 +100,13 @@ std::string wrapped(std::string_view code) {
 std::string documentation(std::vector<std::string> const& lines, std::string_view indentation) {
   if (lines.empty()) return {};
   std::string const newLine = "\n" + std::string(indentation) + " * ";
-  return std::string(indentation) + "/** " + join(lines, newLine) + " */\n";
+  std::string text = join(lines, newLine);
+  // Neither the end nor the start of a comment may stand inside one.
+  for (char const* const mark : {"*/", "/*"}) {
+    for (size_t at = text.find(mark); at != text.npos; at = text.find(mark, at))
+      text.insert(at + 1, " ");
+  }
+  return std::string(indentation) + "/** " + text + " */\n";
 }
 
 }  // namespace compiler

@@ -13,7 +13,7 @@ using Words = std::map<std::string_view, std::string>;
 /** Puts the words in place of `${name}`. */
 std::string fill(std::string_view text, Words const& words);
 
-/** "ipGroup" gives "IpGroup", and back. */
+/** These turn "ipGroup" into "IpGroup", and back. */
 std::string upperFirst(std::string name);
 std::string lowerFirst(std::string name);
 
@@ -25,7 +25,7 @@ std::string indented(std::string_view code);
 /** Breaks lines that are too long. */
 std::string wrapped(std::string_view code);
 
-/** A comment of the model in front of what it explains. */
+/** Turns the lines of a comment in the model into a C++ comment. */
 std::string documentation(std::vector<std::string> const& lines, std::string_view indentation);
 
 }  // namespace compiler

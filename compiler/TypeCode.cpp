@@ -13,6 +13,12 @@ constexpr char head[] = R"(    .fullName = "${fullName}",
     .size = sizeof(${Q}),
 )";
 
+constexpr char nestedTypeRow[] = R"(    {.id = 0,
+     .name = "${X}",
+     .kind = Mox::AttrKind::nestedType,
+     .nested = &${table}},
+)";
+
 char const* kindName(TypeKind kind) {
   switch (kind) {
     case TypeKind::entity: return "entity";
@@ -31,6 +37,22 @@ TypeCode codeOf(Module const& module, Type const& type) {
                                                            : classCode(module, type);
   if (type.classHeader.empty()) return code;
   return {"", "", code.tables, "", code.table};
+}
+
+TypeCode nestedCode(Module const& module, Type const& type) {
+  TypeCode all;
+  for (Type const* const nested : type.definitionOrder) {
+    TypeCode const code = codeOf(module, *nested);
+    all.definition += indented(code.definition) + "\n";
+    all.functions += code.functions;
+    all.tables += code.tables;
+    all.source += code.source;
+  }
+  return all;
+}
+
+std::string nestedRow(Module const& module, Type const& nested) {
+  return fill(nestedTypeRow, {{"X", nested.name}, {"table", codeOf(module, nested).table}});
 }
 
 std::string tableHead(Module const& module, Type const& type) {

@@ -8,14 +8,14 @@
 namespace compiler {
 
 struct TypeCode {
-  /** Its definition, in the namespace or in the class around it. */
+  /** The definition, which stands in the namespace or in the class around it. */
   std::string definition;
-  /** What follows in the namespace. */
+  /** What the header declares behind the definition, in the namespace. */
   std::string functions;
-  /** For the source file: its tables, and the functions. */
+  /** The tables and the bodies of the functions, which go into the source file. */
   std::string tables;
   std::string source;
-  /** The type's table, as the source file calls it. */
+  /** The name of the type's table in the source file. */
   std::string table;
 };
 
@@ -23,8 +23,13 @@ TypeCode codeOf(Module const& module, Type const& type);
 
 TypeCode enumerationCode(Module const& module, Type const& type);
 TypeCode valueCode(Module const& module, Type const& type);
-/** Of an entity or another reference-counted type. */
+/** The code of an entity or another reference-counted type. */
 TypeCode classCode(Module const& module, Type const& type);
+
+/** The code of all types that are nested in a class, for the code of that class to begin with. */
+TypeCode nestedCode(Module const& module, Type const& type);
+/** The row of a nested type among those of the attributes around it. */
+std::string nestedRow(Module const& module, Type const& nested);
 
 /** The lines of a table that all kinds of types have. */
 std::string tableHead(Module const& module, Type const& type);

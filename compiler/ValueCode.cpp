@@ -10,7 +10,7 @@ namespace {
 
 constexpr char definition[] = R"(${comment}class ${X} {
  public:
-  static Mox::TypeTable moxTable;
+${nested}  static Mox::TypeTable moxTable;
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
   Mox::MoxType* fwkType() const { return _fwkType(); }
 
@@ -42,9 +42,10 @@ ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCons
 
 )";
 
-constexpr char tables[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
+constexpr char attributeTable[] = R"(constinit Mox::AttrTable ${Q}::moxAttributes[] = {
 ${rows}};
-constinit Mox::TypeTable ${Q}::moxTable{
+)";
+constexpr char tables[] = R"(constinit Mox::TypeTable ${Q}::moxTable{
 ${head}${tableFields}    .valueOps = &Mox::valueOps<${Q}>};
 
 )";
@@ -62,23 +63,25 @@ ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorCons
 
 TypeCode valueCode(Module const& module, Type const& type) {
   std::string accessors, members, rows;
-  std::vector<std::string> initializers;
   for (auto const& attribute : type.attributes) {
+    if (attribute.nested) {
+      rows += nestedRow(module, *attribute.nested);
+      continue;
+    }
     AttributeCode const code = codeOf(type, attribute);
     accessors += code.accessors;
     members += code.member;
     rows += code.tableRow;
   }
-  for (auto const& argument : type.arguments) {
-    initializers.push_back(argument.name + "_(" + argument.name + ")");
-  }
+  TypeCode code = nestedCode(module, type);
   Words words = {
       {"comment", documentation(type.comment, "")},
+      {"nested", code.definition},
       {"X", type.name},
       {"Q", localName(type)},
       {"by", type.comparedBy.name},
-      {"parameters", parameterList(type, type.arguments, namespaceOf(type))},
-      {"initializers", join(initializers, ", ")},
+      {"parameters", declaredParameters(type)},
+      {"initializers", join(memberInitializers(type), ", ")},
       {"accessors", accessors},
       {"members", members},
       {"rows", rows},
@@ -88,8 +91,12 @@ TypeCode valueCode(Module const& module, Type const& type) {
   words["constructor"] = type.arguments.empty() ? "" : fill(fieldConstructor, words);
   words["comparison"] =
       fill(type.comparedBy.name.empty() ? comparisonByAll : comparisonByOne, words);
-  return {fill(definition, words), fill(functions, words), fill(tables, words), fill(source, words),
-          localName(type) + "::moxTable"};
+  code.definition = fill(definition, words);
+  code.functions += fill(functions, words);
+  code.tables += (rows.empty() ? "" : fill(attributeTable, words)) + fill(tables, words);
+  code.source += fill(source, words);
+  code.table = localName(type) + "::moxTable";
+  return code;
 }
 
 }  // namespace compiler

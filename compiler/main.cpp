@@ -1,14 +1,9 @@
-// The model compiler. The build runs it:
-//
-//   moxc --path FOLDER... --out FOLDER FILE             the header and the source of one module
-//   moxc --path FOLDER... --index OUT FILE... -- FILE...  the list of all modules, the platform's
-//   first
-//
-// Imported modules are sought in the folders of --path.
+// The model compiler, which the build runs. `usage` tells how it is called.
 
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <optional>
 #include <sstream>
 
 #include "compiler/Checker.h"
@@ -24,8 +19,52 @@ void Errors::add(std::string const& file, Place place, std::string const& messag
 
 namespace {
 
+constexpr char usage[] = R"(usage: moxc [--path FOLDER]... --out FOLDER MODULE.mox
+       moxc [--path FOLDER]... --index FILE [PLATFORM.mox... --] MODULE.mox...
+
+  --out    writes the header and the source of one module into the folder
+  --index  writes the list of all modules, in the order in which they are loaded
+  --path   names a folder in which imported modules are sought
+)";
+
+struct Options {
+  std::vector<std::string> paths;
+  std::string out;
+  std::string index;
+  std::vector<std::string> files;
+  /** So many of the files stood in front of "--". */
+  size_t platformCount = 0;
+};
+
+/** Gives nothing if the arguments are not as `usage` says. */
+std::optional<Options> optionsOf(std::vector<std::string> const& arguments) {
+  Options options;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    std::string const& argument = arguments[i];
+    bool const hasValue = i + 1 < arguments.size();
+    if (argument == "--") {
+      options.platformCount = options.files.size();
+    } else if (argument == "--path" && hasValue) {
+      options.paths.push_back(arguments[++i]);
+    } else if (argument == "--out" && hasValue) {
+      options.out = arguments[++i];
+    } else if (argument == "--index" && hasValue) {
+      options.index = arguments[++i];
+    } else if (argument.starts_with('-')) {
+      return std::nullopt;
+    } else {
+      options.files.push_back(argument);
+    }
+  }
+  if (options.files.empty() || options.out.empty() == options.index.empty()) return std::nullopt;
+  if (!options.out.empty() && options.files.size() > 1) return std::nullopt;
+  return options;
+}
+
 std::string contents(std::string const& path) {
+  if (!std::filesystem::exists(path)) throw std::runtime_error("there is no file " + path);
   std::ifstream file(path, std::ios::binary);
+  if (!file || std::filesystem::is_directory(path)) throw std::runtime_error("cannot read " + path);
   std::ostringstream text;
   text << file.rdbuf();
   return text.str();
@@ -46,7 +85,7 @@ class Loader {
     program_.builtins = builtinTypes();
   }
 
-  /** Reads and checks a module after those that it imports. Null after an error. */
+  /** Reads and checks a module after those that it imports. Returns null after an error. */
   Module* load(std::string const& path) {
     std::string const file = std::filesystem::absolute(path).lexically_normal();
     if (auto const known = loaded_.find(file); known != loaded_.end()) return known->second;
@@ -68,7 +107,7 @@ class Loader {
   auto const& files() const { return loaded_; }
 
  private:
-  /** False after an error. */
+  /** Seeks an imported module and loads it. Returns false after an error. */
   bool loadImport(Module const& from, Reference const& import) {
     if (program_.modules.contains(import.name)) return true;
     for (auto const& folder : paths_) {
@@ -89,31 +128,23 @@ class Loader {
   std::map<std::string, Module*> loaded_;
 };
 
-/** What the build has to know: the outputs are made anew when one of these files changes. */
+/** A path as a dependency file spells it. */
+std::string escaped(std::string const& path) {
+  std::string text;
+  for (char const c : path) text += c == ' ' ? "\\ " : std::string(1, c);
+  return text;
+}
+
+/** The dependency file, which makes the build run the compiler again when a file that was read
+ * changes. */
 std::string dependencies(std::string const& outputs, Loader const& loader) {
   std::string text = outputs + ":";
-  for (auto const& [file, loaded] : loader.files()) text += " " + file;
+  for (auto const& [file, loaded] : loader.files()) text += " " + escaped(file);
   return text + "\n";
 }
 
-int run(std::vector<std::string> const& arguments) {
-  std::vector<std::string> paths, files;
-  std::string out, index;
-  size_t platformCount = 0;
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    std::string const& argument = arguments[i];
-    if (argument == "--") {
-      platformCount = files.size();
-    } else if (argument.starts_with("--") && i + 1 < arguments.size()) {
-      std::string const& value = arguments[++i];
-      if (argument == "--path") paths.push_back(value);
-      if (argument == "--out") out = value;
-      if (argument == "--index") index = value;
-    } else {
-      files.push_back(argument);
-    }
-  }
-
+int run(Options const& options) {
+  auto const& [paths, out, index, files, platformCount] = options;
   Loader loader(paths);
   std::vector<Module const*> modules;
   for (auto const& file : files) modules.push_back(loader.load(file));
@@ -123,14 +154,14 @@ int run(std::vector<std::string> const& arguments) {
   if (!index.empty()) {
     auto const split = modules.begin() + static_cast<std::ptrdiff_t>(platformCount);
     write(index, indexOf({modules.begin(), split}, {split, modules.end()}));
-    write(index + ".d", dependencies(index, loader));
+    write(index + ".d", dependencies(escaped(index), loader));
     return 0;
   }
   Module const& module = *modules.at(0);
   std::string const base = out + "/" + module.name;
   write(base + ".h", headerOf(module));
   write(base + ".cpp", sourceOf(module));
-  write(base + ".d", dependencies(base + ".h " + base + ".cpp", loader));
+  write(base + ".d", dependencies(escaped(base) + ".h " + escaped(base) + ".cpp", loader));
   return 0;
 }
 
@@ -138,8 +169,13 @@ int run(std::vector<std::string> const& arguments) {
 }  // namespace compiler
 
 int main(int argc, char** argv) {
+  auto const options = compiler::optionsOf({argv + 1, argv + argc});
+  if (!options) {
+    std::cerr << compiler::usage;
+    return 2;
+  }
   try {
-    return compiler::run({argv + 1, argv + argc});
+    return compiler::run(*options);
   } catch (std::exception const& error) {
     std::cerr << error.what() << '\n';
     return 1;

@@ -317,7 +317,7 @@ template <class K>
 String8 keyText(K const& key) {
   if constexpr (std::is_convertible_v<K const&, String8>) {
     return key;
-  } else if constexpr (std::is_class_v<K>) {
+  } else if constexpr (requires { key.stringValue(); }) {
     return key.stringValue();
   } else {
     return valueToStrep(key);
