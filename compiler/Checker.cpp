@@ -168,8 +168,8 @@ class Checker {
     }
   }
 
-  /** Unless the model names them, a child is made from all its constructor arguments but its owner.
-   */
+  /** Finds the type of the children's key and, unless the model names them, the arguments that make
+   *  a child: all of its constructor but the owner. */
   void children(Type const& owner, Attribute& a) {
     Type const& child = *a.type.type;
     if (Attribute const* const key = child.attribute(a.elementKey.name)) {

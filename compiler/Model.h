@@ -45,7 +45,7 @@ struct Parameter {
   TypeReference type;
   /** The object is passed as a plain pointer, not as a counted one. */
   bool isPointer = false;
-  /** An object that access by name does not let a client leave out. */
+  /** The parameter is an object that access by name does not let a client leave out. */
   bool isRequired = false;
 };
 

@@ -58,8 +58,7 @@ std::string indented(std::string_view code) {
   return eachLine(code, [](std::string_view line) { return "  " + std::string(line); });
 }
 
-/** The line with the contents of its string literals blotted out, because no break may fall there.
- */
+/** Blots out the string literals of a line, because no break may fall inside one. */
 static std::string withoutTexts(std::string_view line) {
   std::string result(line);
   bool isInText = false;
