@@ -28,7 +28,7 @@ constexpr std::string_view generatedCodeNames =
     " PtrInterface Silent old sequenceToValue std stringValue uint8_t uint16_t uint32_t"
     " valueToStrep ";
 
-/** Members of the framework's base classes, and attributes that have a handler there. */
+/** The members of the framework's base classes, and the attributes that have a handler there. */
 constexpr std::string_view objectMembers =
     " accessCounter accessCounterInc attribute auditErrors collectionNotification"
     " hasNotificationActive hasNotificationActiveIs isBeingDestroyed isBeingDisposed neverDispose"
@@ -36,7 +36,7 @@ constexpr std::string_view objectMembers =
     " writeCounterInc zeroReferences zeroReferencesIs ";
 constexpr std::string_view entityMembers =
     " attributeString fullName handleParent name parentAttr parentAttrId parentAttrIdIs parentIs"
-    " uriPath ";
+    " uriPath version ";
 
 bool isAmong(std::string_view names, std::string const& name) {
   return names.find(" " + name + " ") != names.npos;
