@@ -20,6 +20,8 @@ struct KindTemplate {
 constexpr char getterAccess[] = "Mox::accessBy<&${Owner}::${x}>()";
 constexpr char valueAccess[] = "Mox::accessBy<&${Owner}::${x}, &${Owner}::${x}Is>()";
 constexpr char constantAccess[] = "Mox::constantAccess([]() -> ${T} { return ${value}; })";
+constexpr char derivedAccess[] =
+    "Mox::derivedAccess<&${Owner}::${x}, &${Owner}::${x}From, ${from}>()";
 constexpr char valueMapAccess[] =
     "Mox::valueMapAccess<&${Owner}::${x}_, &${Owner}::${x}, &${Owner}::${x}Is, "
     "Mox::taking<${PK}>(&${Owner}::${x}Del)>()";
@@ -138,7 +140,7 @@ constexpr KindTemplate derivedKeyTemplate{"derivedKey",
   /** The key of an object that is made from this argument. */
   static ${T} ${x}From(${from} ${source});
 )",
-                                          "", getterAccess};
+                                          "", derivedAccess};
 
 constexpr KindTemplate constantTemplate{
     "constant", "  ${T} ${x}() const { return moxGet<${T}>(${value}); }\n", "", constantAccess};

@@ -19,6 +19,8 @@ ${constructor}  /** Reads the text form. */
   ${X}(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end) {
     Mox::readValue(moxTable, this, it, end);
   }
+  /** Reads the byte form. */
+  ${X}(Mox::ByteIn* in, Mox::StreamBogon) { Mox::readValue(moxTable, this, *in); }
 
 ${comparison}${accessors}
  private:
@@ -37,6 +39,7 @@ constexpr char comparisonByOne[] =
 )";
 
 constexpr char functions[] = R"(std::ostream& operator<<(std::ostream& out, ${Q} const& value);
+Mox::ByteOut& operator<<(Mox::ByteOut& out, ${Q} const& value);
 Mox::String8 valueToStrep(${Q} const& value);
 ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end, ${Q}*);
 
@@ -52,6 +55,7 @@ ${head}${tableFields}    .valueOps = &Mox::valueOps<${Q}>};
 
 constexpr char source[] =
     R"(std::ostream& operator<<(std::ostream& out, ${Q} const& value) { return out << valueToStrep(value); }
+Mox::ByteOut& operator<<(Mox::ByteOut& out, ${Q} const& value) { return Mox::writeValue(${Q}::moxTable, &value, out); }
 Mox::String8 valueToStrep(${Q} const& value) { return Mox::valueText(${Q}::moxTable, &value); }
 ${Q} sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorConst const& end, ${Q}*) {
   return ${Q}(it, end);

@@ -18,6 +18,10 @@ std::ostream& operator<<(std::ostream& out, PortKey const& value) {
   return out << value.stringvalue();
 }
 
+Mox::ByteOut& operator<<(Mox::ByteOut& out, PortKey const& value) {
+  return Mox::writeValue(PortKey::moxTable, &value, out);
+}
+
 Mox::String8 valueToStrep(PortKey const& value) {
   return value.stringvalue();
 }

@@ -17,6 +17,7 @@ class PortKey {
   PortKey() = default;
   PortKey(VlanId const& vlanId, Kivu::IntfId const& intfId) : vlanId_(vlanId), intfId_(intfId) {}
   explicit PortKey(Mox::String8 text) { handleInit(std::move(text)); }
+  PortKey(Mox::ByteIn* in, Mox::StreamBogon) { Mox::readValue(moxTable, this, *in); }
 
   VlanId vlanId() const { return vlanId_; }
   void vlanIdIs(VlanId value) { vlanId_ = value; }
@@ -46,6 +47,7 @@ class PortKey {
 };
 
 std::ostream& operator<<(std::ostream& out, PortKey const& value);
+Mox::ByteOut& operator<<(Mox::ByteOut& out, PortKey const& value);
 Mox::String8 valueToStrep(PortKey const& value);
 /** Reads a key: any four characters in place of "Vlan", the number, and the rest as the interface.
  */

@@ -4,6 +4,7 @@
 #include <array>
 #include <compare>
 
+#include "framework/base/Bytes.h"
 #include "framework/types/Text.h"
 
 namespace Kivu {
@@ -18,6 +19,7 @@ class IpAddr {
   constexpr explicit IpAddr(uint32_t number) : networkOrder_(__builtin_bswap32(number)) {}
   /** Raises a range error for anything but four numbers up to 255. */
   explicit IpAddr(Mox::String8 const& text);
+  IpAddr(Mox::ByteIn* in, Mox::StreamBogon) : IpAddr(in->nextU32()) {}
 
   constexpr uint32_t number() const { return __builtin_bswap32(networkOrder_); }
   constexpr uint32_t reversedHash() const { return Mox::mix(number()); }
@@ -45,6 +47,9 @@ class EthAddr {
   /** Raises a range error for anything but six numbers between colons, each of one or two
    *  hexadecimal digits. */
   explicit EthAddr(Mox::String8 const& text);
+  EthAddr(Mox::ByteIn* in, Mox::StreamBogon) {
+    for (uint8_t& byte : bytes_) byte = in->nextU8();
+  }
 
   constexpr Bytes const& bytes() const { return bytes_; }
   constexpr uint32_t reversedHash() const {
@@ -68,6 +73,7 @@ class IntfId {
 
   IntfId() = default;
   explicit IntfId(Mox::String8 name) : name_(std::move(name)) {}
+  IntfId(Mox::ByteIn* in, Mox::StreamBogon) : name_(in->nextString()) {}
 
   uint32_t reversedHash() const { return name_.reversedHash(); }
   uint32_t hash() const { return name_.hash(); }
@@ -83,6 +89,17 @@ class IntfId {
 std::ostream& operator<<(std::ostream& out, IpAddr const& value);
 std::ostream& operator<<(std::ostream& out, EthAddr const& value);
 std::ostream& operator<<(std::ostream& out, IntfId const& value);
+
+inline Mox::ByteOut& operator<<(Mox::ByteOut& out, IpAddr const& value) {
+  return out << value.number();
+}
+inline Mox::ByteOut& operator<<(Mox::ByteOut& out, EthAddr const& value) {
+  out.append(std::as_bytes(std::span(value.bytes())));
+  return out;
+}
+inline Mox::ByteOut& operator<<(Mox::ByteOut& out, IntfId const& value) {
+  return out << value.stringValue();
+}
 
 Mox::String8 valueToStrep(IpAddr const& value);
 Mox::String8 valueToStrep(EthAddr const& value);

@@ -3,6 +3,7 @@
 
 #include <compare>
 
+#include "framework/base/Bytes.h"
 #include "framework/types/Text.h"
 
 namespace Bridging {
@@ -27,6 +28,9 @@ class VlanNumber {
   friend std::strong_ordering operator<=>(Derived const& a, Derived const& b) {
     return a.value_ <=> b.value_;
   }
+  friend Mox::ByteOut& operator<<(Mox::ByteOut& out, Derived const& vlan) {
+    return out << vlan.value_;
+  }
 
  protected:
   VlanNumber() = default;
@@ -45,6 +49,7 @@ class VlanId : public VlanNumber<VlanId, 1, 1> {
   VlanId() = default;
   VlanId(uint32_t number) : VlanNumber(number, "VlanId::value < 1 or > 4094 not allowed") {}
   explicit VlanId(Mox::String8 const& text);
+  VlanId(Mox::ByteIn* in, Mox::StreamBogon) : VlanId(in->nextU16()) {}
 };
 
 /** A VLAN number, or 0 for no VLAN, which is the default. */
@@ -55,6 +60,7 @@ class VlanIdOrNone : public VlanNumber<VlanIdOrNone, 0, 0> {
   VlanIdOrNone() = default;
   VlanIdOrNone(uint32_t number) : VlanNumber(number, "VlanIdOrNone::value > 4094 not allowed") {}
   explicit VlanIdOrNone(Mox::String8 const& text);
+  VlanIdOrNone(Mox::ByteIn* in, Mox::StreamBogon) : VlanIdOrNone(in->nextU16()) {}
 };
 
 std::ostream& operator<<(std::ostream& out, VlanId const& value);

@@ -221,6 +221,14 @@ constexpr AttrAccess fieldAccess() {
   return access;
 }
 
+/** A key that the static function `from` derives from a constructor argument. */
+template <auto getter, auto from, class Argument>
+constexpr AttrAccess derivedAccess() {
+  AttrAccess access = accessBy<getter>();
+  access.derive = [](Arguments arguments) { return Access::callWith<Argument>(from, arguments); };
+  return access;
+}
+
 /** A constant, which the given function returns. The object is not asked. */
 template <class Constant>
 constexpr AttrAccess constantAccess(Constant) {

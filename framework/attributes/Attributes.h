@@ -19,6 +19,21 @@ namespace Mox {
 void needSameArgument(PtrInterface const& child, char const* argument,
                       Ptr<PtrInterface const> const& given, Ptr<PtrInterface const> const& current);
 
+/** Marks a new child for as long as it is announced. Only entities have that mark. */
+class BeingCreated {
+ public:
+  explicit BeingCreated(PtrInterface&) {}
+  explicit BeingCreated(Entity& child) : child_(&child) { child.moxIsBeingCreatedIs(true); }
+  BeingCreated(BeingCreated const&) = delete;
+  BeingCreated& operator=(BeingCreated const&) = delete;
+  ~BeingCreated() {
+    if (child_) child_->moxIsBeingCreatedIs(false);
+  }
+
+ private:
+  Entity* child_ = nullptr;
+};
+
 /** The operations behind the accessors. A handler may destroy the object, so an operation touches
  * nothing of it after notifying, and one that makes several changes holds it. Releasing another
  * object may run handlers too, so what a change replaces is released last. */
@@ -166,6 +181,7 @@ class Attributes : public Base {
     }
     ValidPtr<Child> const child(create());
     this->writeCounterInc();
+    BeingCreated const mark(*child);
     this->moxChildNotify(id, &key);
     return child;
   }
@@ -213,6 +229,7 @@ class Attributes : public Base {
     ValidPtr<Child> const child(create());
     // A replacement counts as two changes: one child leaves, and one comes.
     if (old) this->writeCounterInc();
+    BeingCreated const mark(*child);
     written(id);
     return child;
   }
@@ -299,8 +316,11 @@ class Attributes : public Base {
   // on while it has an owner.
   static void attach(Entity& child, Entity* parent) { child.parentIs(parent); }
   static void attach(PtrInterface& child, PtrInterface*) { child.hasNotificationActiveIs(true); }
-  static void detach(Entity& child) { child.parentIs(nullptr); }
-  static void detach(PtrInterface&) {}
+  template <class Child>
+  static void detach(Child& child) {
+    if constexpr (std::is_base_of_v<Entity, Child>) child.parentIs(nullptr);
+    if constexpr (std::is_base_of_v<Notifying<Entity>, Child>) child.moxNotifiees().parentLost();
+  }
   static void switchOff(Entity&) {}
   static void switchOff(PtrInterface& child) { child.hasNotificationActiveIs(false); }
   static void parentAttrSet(Entity& child, AttributeId id) { child.parentAttrIdIs(id); }

@@ -8,6 +8,10 @@
 namespace Mox {
 
 class MoxAttr;
+struct EntityId;
+namespace NboAttrLog {
+class Out;
+}
 
 /** Base of the objects that a text can refer to. An object gets a number when it is first written
  * as a text, and its death strikes that number out of the table. */
@@ -55,6 +59,27 @@ class Entity : public PtrInterface, public Printable {
   virtual String8 attributeString(AttributeId id) const;
   virtual void handleParent(Ptr<Entity> const&) {}
   virtual bool moxHasAttrLogInterface() const { return false; }
+  /** True while the mutator that has made this child announces it, so that nothing but its
+   *  constructor has written to it. */
+  bool moxIsBeingCreated() const { return isBeingCreated_; }
+  void moxIsBeingCreatedIs(bool on) { isBeingCreated_ = on; }
+
+  // The stream adapters of this entity, one for each stream. attrlog/ defines these operations.
+
+  /** The adapter that serves the stream, or null. */
+  Ptr<MoxNboAttrLogSa> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out);
+  Ptr<MoxNboAttrLogSa const> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& out) const;
+  /** Another adapter on the message channel of the given one, or null. */
+  Ptr<MoxNboAttrLogSa> moxNboAttrLogSaForMsgChannel(Ptr<MoxNboAttrLogSa> const& adapter) const;
+  /** The adapter for the stream, made if there is none. Nothing is written. */
+  ValidPtr<MoxNboAttrLogSa> moxNboAttrLogSaIs(PtrInterface::NotifieeConst::Mox_BitSet flags,
+                                              unsigned count, Ptr<NboAttrLog::Out> const& out,
+                                              PtrInterface* channelEntry);
+  /** Takes the adapter out of its demuxer's table. It works on while somebody holds it. */
+  Ptr<MoxNboAttrLogSa> moxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& out);
+  /** The id by which a record on the stream refers to this entity, which is published if need be.
+   *  Raises `EntityIdUnavailableException` while its announcement is still to come. */
+  EntityId entityId(Ptr<NboAttrLog::Out const> const& out);
 
   /** Counts the changes of this entity, and of its link to the next sibling in a collection. */
   uint32_t writeCounter() const { return writeCounter_; }
@@ -81,7 +106,8 @@ class Entity : public PtrInterface, public Printable {
   mutable uint32_t writeCounter_ = 0;
   mutable uint32_t accessCounter_ = 0;
   Entity* parent_ = nullptr;
-  AttributeId parentAttrId_ = 0;
+  AttributeId parentAttrId_ : 31 = 0;
+  AttributeId isBeingCreated_ : 1 = false;
 };
 
 /** Base of the listener classes of entities. */
@@ -94,7 +120,5 @@ class Entity::NotifieeConst : public PtrInterface::Notifiee {
  protected:
   using PtrInterface::Notifiee::Notifiee;
 };
-
-class Entity::MoxNboAttrLogSa : public PtrInterface::Notifiee {};
 
 }  // namespace Mox

@@ -5,7 +5,6 @@
 #include <memory>
 
 #include "framework/base/Trace.h"
-#include "framework/objects/Entity.h"
 
 namespace Mox {
 
@@ -83,9 +82,7 @@ void ListRaw::enter(L const& listener) {
     return prepend(listener, silent_);
   }
   // Replication hears of a change before anybody who may react to it.
-  auto const* const entity = dynamic_cast<Entity const*>(listener.notifier_);
-  bool const isReplicated = entity && entity->moxHasAttrLogInterface();
-  if (isReplicated && ptrCast<Entity::MoxNboAttrLogSa const>(listener.moxReactor())) {
+  if (listener.servesStreamAdapter()) {
     enterAtHead(listener);
   } else {
     enterAtTail(listener);
@@ -122,6 +119,15 @@ void ListRaw::leave(L const& listener) {
   if (tail == &listener) tail = previous;
   ++version;
   --count;
+}
+
+void ListRaw::parentLost() const {
+  Ptr<L const> listener = head;
+  while (listener && listener->servesStreamAdapter()) {
+    // The listener may leave the list, and then has no neighbour any more.
+    Ptr<L const> const current = std::exchange(listener, listener->next_);
+    const_cast<L&>(*current).moxOnParentLost();
+  }
 }
 
 void ListRaw::deleteAll() {

@@ -49,6 +49,10 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   virtual Ptr<NotifieeConst const> moxReactor() const { return this; }
   virtual NotifieeConst const* moxRawReactor() const { return this; }
   virtual bool isStreamAdapter() const { return false; }
+  bool servesStreamAdapter() const {
+    NotifieeConst const* const reactor = moxRawReactor();
+    return reactor && reactor->isStreamAdapter();
+  }
 
   virtual void isRegisteredNotifieeIs(bool registered) const;
   bool isRegisteredNotifiee() const { return state_ & registeredBit; }
@@ -92,11 +96,16 @@ class PtrInterface::NotifieeConst : public PtrInterface {
 
   /** The notifier has lost its last reference. */
   virtual void onZeroReferences() {}
+  /** The notifier has left its parent. Only the listeners of stream adapters are told. */
+  virtual void moxOnParentLost() {}
 
  protected:
   explicit NotifieeConst(Mox_BitSet flags = {}) : flags_(flags) {
     flagIs(notificationActiveBit, true);
   }
+
+  /** Changes any bit of the flag word, also one that is no notification flag. */
+  void mox_bitIs(uint32_t bit, bool on) { flags_.bitIs(bit, on); }
 
   /** Leaves the old notifier and its list, then joins the new ones. `newList` is null for a
    * notifier that keeps no listeners. */
@@ -156,6 +165,9 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
 
   /** The owner is going away: every listener loses its notifier. Calls no handler. */
   void deleteAll();
+
+  /** The owner has left its parent, and is held by the caller. */
+  void parentLost() const;
 
   void enter(L const& listener);
   /** Takes constant time. Does nothing when the listener is not in this list. */

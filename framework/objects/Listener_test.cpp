@@ -76,11 +76,13 @@ class ListenerTest : public testing::Test {
 
 using Dispatch = ListenerTest;
 
+/** Overrides nothing. */
+struct Plain : PtrInterface::Notifiee {};
+
 TEST_F(Dispatch, CallsReplicationFirstThenTheOthersInOrder) {
   struct Adapter : Listener {
     using Listener::Listener;
-    Ptr<PtrInterface::NotifieeConst const> moxReactor() const override { return stream; }
-    Ptr<Entity::MoxNboAttrLogSa> stream = make<Entity::MoxNboAttrLogSa>();
+    bool isStreamAdapter() const override { return true; }
   };
   auto const a = listener("a");
   auto const b = listener("b");
@@ -185,7 +187,7 @@ TEST_F(ListenerTest, LosesAWeaklyHeldNotifierWhoeverHasLeftBefore) {
 }
 
 TEST_F(ListenerTest, MayBeToldOfAnExceptionThatIsOver) {
-  auto const plain = make<Entity::MoxNboAttrLogSa>();
+  auto const plain = make<Plain>();
   auto const tell = [&] {
     plain->handleNotificationException();
     plain->handleNotificationException(attribute);
@@ -230,7 +232,7 @@ TEST_F(ListenerTest, MovesAwayFromANotifierThatItAloneHolds) {
   a->notifierIs(other);
   EXPECT_EQ(other->references(), 2u);
   EXPECT_EQ(a->name(), "other");
-  a->notifierIs(make<Entity::MoxNboAttrLogSa>());
+  a->notifierIs(make<Plain>());
   EXPECT_EQ(other->references(), 1u);
   EXPECT_EQ(a->notifier(), nullptr);
 }

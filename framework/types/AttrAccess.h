@@ -38,6 +38,8 @@ struct AttrAccess {
   AnyValue (*get)(Instance, Value key) = nullptr;
   void (*set)(Instance, Value key, Value value) = nullptr;
   AnyValue (*del)(Instance, Value key) = nullptr;
+  /** Of a derived key: the key that an object would have which is made with these arguments. */
+  AnyValue (*derive)(Arguments) = nullptr;
   /** Calls a function, or the mutator that makes a child. */
   AnyValue (*call)(Instance, Arguments) = nullptr;
   AnyCollection (*collection)(Instance) = nullptr;

@@ -12,6 +12,9 @@ namespace Mox {
 class Dir;
 struct TypeTable;
 struct ValueOps;
+namespace NboAttrLog {
+class In;
+}
 
 using TypeGetter = MoxType* (*)();
 
@@ -191,6 +194,16 @@ class MoxType : public Entity {
 
   /** A new root entity, null when the type makes none from a name alone. */
   virtual Ptr<Entity> newEntity(Name const&, Dir*) const { return nullptr; }
+
+  // For replicated types. attrlog/ defines these two.
+
+  /** A new entity, from the constructor arguments that the input holds. */
+  Ptr<Entity> newEntity(Ptr<NboAttrLog::In> const& in,
+                        PtrInterface::NotifieeConst::Mox_BitSet flags, unsigned count,
+                        PtrInterface* channelEntry) const;
+  /** Announces a child of this attribute, whose parent has an adapter on the stream. */
+  void childAttrLogIs(Ptr<MoxAttr const> const& attr, Ptr<PtrInterface> const& child,
+                      Ptr<NboAttrLog::Out> const& out) const;
 
  private:
   void typeFlagIs(MoxTypeFlag flag, bool on);

@@ -123,6 +123,23 @@ void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
   needString(it, end, "} ) ");
 }
 
+ByteOut& writeValue(TypeTable const& type, void const* value, ByteOut& out) {
+  for (auto const& field : type.attributes) {
+    if (field.access.set) field.get(Value(*type.valueOps, value)).writeTo(out);
+  }
+  return out;
+}
+
+void readValue(TypeTable const& type, void* value, ByteIn& in) {
+  for (auto const& field : type.attributes) {
+    if (!field.access.set) continue;
+    AnyValue const content = field.access.valueOps->fromBytes(in);
+    TypeTable const* const table = content.type()->table();
+    if (table && table->kind == TypeKind::enumeration) enumInstance(*table, content.enumNumber());
+    field.set(Value(*type.valueOps, value), content);
+  }
+}
+
 uint32_t enumInstance(TypeTable const& type, uint32_t number) {
   for (auto const& constant : type.constants) {
     if (constant.value == number) return number;

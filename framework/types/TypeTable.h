@@ -180,6 +180,11 @@ String8 valueText(TypeTable const& type, void const* value);
 void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
                String8::IteratorConst const& end);
 
+/** The byte form of a value of a value type: its fields in order. Reading raises a range error for
+ * a field that is no constant of its enumeration. */
+ByteOut& writeValue(TypeTable const& type, void const* value, ByteOut& out);
+void readValue(TypeTable const& type, void* value, ByteIn& in);
+
 /** The number of a constant, or a range error that names the enumeration. */
 uint32_t enumInstance(TypeTable const& type, uint32_t number);
 uint32_t enumInstance(TypeTable const& type, String8 const& name);

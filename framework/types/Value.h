@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <new>
 
+#include "framework/base/Bytes.h"
 #include "framework/types/MoxType.h"
 #include "framework/types/Text.h"
 
@@ -39,16 +40,19 @@ struct ValueOps {
   uint32_t size;
   AnyValue (*initial)();
   AnyValue (*fromText)(String8::IteratorConst& it, String8::IteratorConst const& end);
+  /** Null, as `write` is, for a type without a byte form. */
+  AnyValue (*fromBytes)(ByteIn& in) = nullptr;
 
   // `Value` and `AnyValue` call the rest.
+  void (*write)(ByteOut& out, void const* value) = nullptr;
   void (*copy)(void* result, void const* value);
   /** Null where there is nothing to destroy. */
-  void (*destroy)(void* value);
+  void (*destroy)(void* value) = nullptr;
   String8 (*text)(void const* value);
   bool (*equal)(void const* a, void const* b);
   /** Null for types that have no order, and no hash. */
-  bool (*less)(void const* a, void const* b);
-  uint32_t (*reversedHash)(void const* value);
+  bool (*less)(void const* a, void const* b) = nullptr;
+  uint32_t (*reversedHash)(void const* value) = nullptr;
 };
 
 template <class T>
@@ -89,6 +93,7 @@ class Value {
   uint32_t enumNumber() const;
 
   String8 text() const { return ops_->text(ptr_); }
+  void writeTo(ByteOut& out) const { ops_->write(out, ptr_); }
   /** Compares as the type does. Values of two types differ. */
   bool operator==(Value const& other) const {
     return ops_ == other.ops_ && (!ops_ || ops_->equal(ptr_, other.ptr_));
@@ -150,7 +155,17 @@ template <class T>
 class ValueOpsMaker {
  public:
   static constexpr ValueOps make() {
-    ValueOps ops{&typeOf<T>, sizeof(T), &initial, &fromText, &copy, {}, &text, &equal, {}, {}};
+    ValueOps ops{.type = &typeOf<T>,
+                 .size = sizeof(T),
+                 .initial = &initial,
+                 .fromText = &fromText,
+                 .copy = &copy,
+                 .text = &text,
+                 .equal = &equal};
+    if constexpr (HasByteForm<T>) {
+      ops.fromBytes = [](ByteIn& in) { return AnyValue::of(in.next<T>()); };
+      ops.write = [](ByteOut& out, void const* value) { out << at(value); };
+    }
     if constexpr (!std::is_trivially_destructible_v<T>) {
       ops.destroy = [](void* value) { static_cast<T*>(value)->~T(); };
     }

@@ -1,0 +1,133 @@
+#include "attrlog/Connection.h"
+
+namespace Mox {
+namespace {
+
+using namespace NboAttrLog;
+
+uint32_t flagsFor(Connection::Writers writers) {
+  if (writers == Connection::Writers::thisEnd) return StreamAdapter::readOnlyPeerFlag;
+  if (writers == Connection::Writers::peer) return StreamAdapter::readOnlyFlag;
+  return 0;
+}
+
+/** Where the next record lies in the input. */
+struct Frame {
+  enum { incomplete, whole, broken } state = incomplete;
+  size_t payloadAt = MsgHeader::size;
+  size_t payloadSize = 0;
+};
+
+Frame frameOf(Bytes input) {
+  Frame frame;
+  if (input.size() < MsgHeader::size) return frame;
+  auto const flag = static_cast<uint8_t>(input[MsgHeader::flagAt]);
+  if (flag > 1) return {Frame::broken};
+  if (flag == 1) frame.payloadAt += sizeof(uint32_t);
+  if (input.size() < frame.payloadAt) return frame;
+  frame.payloadSize =
+      loadBigEndian<uint32_t>(&input[flag == 1 ? MsgHeader::size : size_t{MsgHeader::lengthAt}]);
+  if (frame.payloadSize > maxPayloadSize) return {Frame::broken};
+  if (input.size() >= frame.payloadAt + frame.payloadSize) frame.state = Frame::whole;
+  return frame;
+}
+
+MsgHeader headerAt(std::byte const* at) {
+  return {
+      .entityId =
+          EntityId::fromPeer(swapWords(loadBigEndian<uint64_t>(at + MsgHeader::entityIdAt))),
+      .attributeId = static_cast<int32_t>(loadBigEndian<uint32_t>(at + MsgHeader::attributeIdAt)),
+      .kind = static_cast<RecordKind>(loadBigEndian<uint32_t>(at + MsgHeader::kindAt))};
+}
+
+}  // namespace
+
+Connection::Connection(Name peerName, Writers writers)
+    : out_(make<Out>(std::move(peerName), make<In>(), make<Demuxer>(flagsFor(writers)))) {
+  out_->demuxer().open(*this, *out_);
+}
+
+Connection::~Connection() {
+  close();
+}
+
+void Connection::publish(Ptr<Entity> const& root) {
+  ValidPtr<Entity> const entity(root);
+  if (!isClosed()) out_->demuxer().roots().publish(*entity);
+}
+
+void Connection::follow(Ptr<Entity> const& replica) {
+  ValidPtr<Entity> const entity(replica);
+  if (!isClosed()) out_->demuxer().roots().follow(*entity);
+}
+
+void Connection::withdraw(Ptr<Entity> const& root) {
+  Ptr<Entity> const entity = root;
+  if (entity && !isClosed()) demuxer()->roots().withdraw(*entity);
+}
+
+std::span<std::byte const> Connection::output() {
+  Ptr<Out> const out = out_;
+  flush();
+  return out->waiting();
+}
+
+void Connection::outputDel(size_t n) {
+  if (isClosed()) return;
+  out_->waitingDel(n);
+  flush();
+}
+
+void Connection::capacityIs(size_t capacity) {
+  if (capacity == 0) throwRangeException("a connection needs room for at least one byte");
+  out_->capacityIs(capacity);
+}
+
+/** The caller touches nothing afterwards: closing calls listeners, which may release this. */
+void Connection::flush() {
+  // An adapter that is applying a record would take its own flush for an echo.
+  if (isClosed() || isReceiving_) return;
+  Demuxer& demuxer = out_->demuxer();
+  if (!demuxer.hasLostChange()) demuxer.scheduler().flush();
+  if (demuxer.hasLostChange()) closeWith("a change was lost for want of memory");
+}
+
+void Connection::receive(std::span<std::byte const> bytes) {
+  if (isClosed()) return;
+  if (isReceiving_) throw InternalException("receive is called from inside receive");
+  // Records are applied from a copy, because a listener may change or free the caller's bytes.
+  input_.append(bytes);
+  Ptr<Connection> const hold(this);
+  isReceiving_ = true;
+  applyRecords();
+  isReceiving_ = false;
+  if (isClosed()) input_.clear();
+}
+
+void Connection::applyRecords() {
+  Demuxer& demuxer = out_->demuxer();
+  // A listener may close the connection, or release it, so that only `receive` holds it.
+  while (!isClosed() && references() > 1) {
+    Bytes const input = input_.bytes();
+    Frame const frame = frameOf(input);
+    if (frame.state == Frame::incomplete) return;
+    if (frame.state == Frame::broken) return closeWith("the peer has sent a header that is none");
+    demuxer.dispatch(headerAt(input.data()), input.subspan(frame.payloadAt, frame.payloadSize));
+    input_.frontDel(frame.payloadAt + frame.payloadSize);
+  }
+}
+
+void Connection::closeWith(char const* error) {
+  error_ = error;
+  close();
+}
+
+void Connection::close() {
+  if (isClosed()) return;
+  if (!isReceiving_) input_.clear();
+  Ptr<Out> const out = out_;
+  out->waitingDelAll();
+  out->demuxer().close();
+}
+
+}  // namespace Mox

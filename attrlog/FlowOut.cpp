@@ -1,0 +1,121 @@
+#include "attrlog/FlowOut.h"
+
+#include <algorithm>
+
+namespace Mox::NboAttrLog {
+
+void QueueLink::append(QueueLink& link) {
+  link.leave();
+  link.previous_ = previous_;
+  link.next_ = this;
+  previous_->next_ = &link;
+  previous_ = &link;
+}
+
+void QueueLink::appendAll(QueueLink& queue) {
+  if (!queue.first()) return;
+  previous_->next_ = queue.next_;
+  queue.next_->previous_ = previous_;
+  queue.previous_->next_ = this;
+  previous_ = queue.previous_;
+  queue.previous_ = queue.next_ = &queue;
+}
+
+void QueueLink::leave() {
+  previous_->next_ = next_;
+  next_->previous_ = previous_;
+  previous_ = next_ = this;
+}
+
+bool KeyOrder::operator()(Value const& a, Value const& b) const {
+  if (isOrdered) return a < b;
+  uint32_t const hashA = a.reversedHash();
+  uint32_t const hashB = b.reversedHash();
+  return hashA != hashB ? hashA < hashB : a < b;
+}
+
+FlowOut::FlowOut(StreamAdapter& adapter, TypeLog const& log, AttributeId start)
+    : adapter_(adapter), log_(log) {
+  allFromIs(start);
+}
+
+void FlowOut::allFromIs(AttributeId start) {
+  uint64_t owed = 0;
+  for (auto const& a : log_.attributes()) owed |= a.id >= start ? a.bit : 0;
+  dirtyWord_ = owed ^ log_.hasSyncedBits();
+}
+
+bool FlowOut::hasDirtyAttributes() const {
+  return owesAnnouncement || dirtyWord_ != log_.hasSyncedBits() ||
+         std::ranges::any_of(pending_,
+                             [](Pending const& p) { return p.owesAbort || !p.dirtyKeys.empty(); });
+}
+
+FlowOut::Pending& FlowOut::pendingIs(LoggedAttribute const& a) {
+  Pending* const found = pending(a);
+  return found ? *found : pending_.emplace_front(a);
+}
+
+FlowOut::KeySet const* FlowOut::dirtyKeys(LoggedAttribute const& a) const {
+  Pending const* const p = pending(a);
+  return p && !p->dirtyKeys.empty() ? &p->dirtyKeys : nullptr;
+}
+
+void FlowOut::dirtyKeyIs(LoggedAttribute const& a, Value key, size_t entries) {
+  KeySet& keys = pendingIs(a).dirtyKeys;
+  auto const place = keys.lower_bound(key);
+  if (place == keys.end() || *place != key) keys.emplace_hint(place, key);
+  if (keys.size() < entries + maxSurplusKeys) return;
+  // Keys come from packets, so behind a stalled peer there would be no end to them.
+  keys.clear();
+  abort(a);
+  hasSyncedIs(a, false);
+}
+
+void FlowOut::dirtyKeyDel(LoggedAttribute const& a, Value key) {
+  Pending* const p = pending(a);
+  if (!p) return;
+  auto const found = p->dirtyKeys.find(key);
+  if (found != p->dirtyKeys.end()) p->dirtyKeys.erase(found);
+}
+
+Value FlowOut::bookmark(LoggedAttribute const& a) const {
+  Pending const* const p = pending(a);
+  return p ? static_cast<Value const&>(p->bookmark) : Value();
+}
+
+void FlowOut::bookmarkIs(LoggedAttribute const& a, Value key) {
+  pendingIs(a).bookmark = key;
+}
+
+std::optional<String8::IteratorConst> FlowOut::valueIter(LoggedAttribute const& a) const {
+  Pending const* const p = pending(a);
+  return p ? p->valueIter : std::nullopt;
+}
+
+void FlowOut::valueIterIs(LoggedAttribute const& a, String8::IteratorConst const& rest) {
+  pendingIs(a).valueIter = rest;
+}
+
+void FlowOut::freeResyncState(LoggedAttribute const& a) {
+  Pending* const p = pending(a);
+  if (!p) return;
+  p->bookmark = Value();
+  p->valueIter.reset();
+}
+
+void FlowOut::abort(LoggedAttribute const& a) {
+  Pending* const p = pending(a);
+  if (!p) return;
+  p->owesAbort |= p->valueIter || (p->bookmark && !hasSynced(a));
+  freeResyncState(a);
+}
+
+LoggedAttribute const* FlowOut::pendingAbortDel() {
+  for (Pending& p : pending_) {
+    if (std::exchange(p.owesAbort, false)) return p.attribute;
+  }
+  return nullptr;
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,32 @@
+#include "attrlog/In.h"
+
+#include "attrlog/Demuxer.h"
+
+namespace Mox::NboAttrLog {
+namespace {
+
+bool isOfType(Entity const& entity, MoxType const& wanted) {
+  for (MoxType const* type = entity.fwkType(); type; type = type->base()) {
+    if (type == &wanted) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Ptr<Entity> In::nextEntity() {
+  return nextEntity(*Entity::_fwkType());
+}
+
+Ptr<Entity> In::nextEntity(MoxType const& type) {
+  uint64_t const number = nextU64();
+  if (number == 0) return nullptr;
+  StreamAdapter* const adapter = demuxer_ ? demuxer_->adapter(EntityId::fromPeer(number)) : nullptr;
+  Entity* const entity = adapter ? adapter->moxNotifierEntity() : nullptr;
+  if (!entity) throwRangeException("a reference names no entity");
+  if (!isOfType(*entity, type)) throw AttrLogEntityException();
+  adapter->isNamedIs(true);
+  return entity;
+}
+
+}  // namespace Mox::NboAttrLog

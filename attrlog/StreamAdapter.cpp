@@ -1,0 +1,199 @@
+// The life of a stream adapter and of its listener.
+
+#include "attrlog/StreamAdapter.h"
+
+#include "attrlog/Demuxer.h"
+
+namespace Mox {
+namespace {
+
+/** Null for an object of another type. */
+ListRaw* listenersIf(PtrInterface const* object, TypeTable const& type) {
+  return object && tableOf(*object) == &type ? &type.listeners(*object) : nullptr;
+}
+
+}  // namespace
+
+StreamAdapter::MoxNboAttrLogSa(Mox_BitSet flags, Entity& entity, TypeLog const& log, Ptr<Out> out,
+                               PtrInterface* channelEntry)
+    : NotifieeConst(flags.bits() | writableNotificationFlag | lazyFlowOutFlag),
+      log_(log),
+      out_(std::move(out)),
+      notifiee_(make<MoxNboAttrLogSaAdapter_>(entity, *this)),
+      channelEntry_(channelEntry) {
+  isWeakReferenceIs(has(weakFlag));
+  notifierMove(&entity, &log.table().listeners(entity));
+  sweep();
+}
+
+Ptr<StreamAdapter> StreamAdapter::MoxNboAttrLogSaIs(Mox_BitSet flags, Entity& entity,
+                                                    TypeLog const& log, Ptr<Out> out,
+                                                    PtrInterface* channelEntry) {
+  auto adapter = make<StreamAdapter>(flags, entity, log, std::move(out), channelEntry);
+  adapter->hasNotificationActiveIs(true);
+  return adapter;
+}
+
+StreamAdapter::~MoxNboAttrLogSa() {
+  if (flowOut_) out_->demuxer().scheduler().flowOutDel(*this);
+  // A notification that is under way may keep the listener for a moment longer.
+  notifiee_->notifierIs(nullptr);
+  notifiee_->moxReactorAdapterIs(nullptr);
+}
+
+StreamAdapter* StreamAdapter::find(Entity const& entity, TypeTable const& type, Out const* out) {
+  StreamAdapter* unified = nullptr;
+  StreamAdapter* const found = findIf(entity, type, [&](StreamAdapter& adapter) {
+    if (adapter.out_ == out) return true;
+    if (!adapter.hasUnifiedEntityId() || !adapter.out_) return false;
+    if (!out) return adapter.out_->reverseLog()->isMsgChannel();
+    // An odd id also finds an adapter that is not listening at the moment.
+    StreamAdapter* const same = out->demuxer().adapter(adapter.id_);
+    if (same && same->moxNotifierEntity() == &entity) unified = same;
+    return unified != nullptr;
+  });
+  return unified ? unified : found;
+}
+
+void StreamAdapter::moxOnInit() {
+  if (id_ || !streamDemuxer()) return;
+  id_ = streamDemuxer()->newReactor(*this);
+}
+
+void StreamAdapter::doEntityIdIs(EntityId id) {
+  isSent_ = true;
+  Demuxer* const demuxer = streamDemuxer();
+  if (!demuxer || id == id_ || id == formerId_) return;
+  demuxer->reactorIs(id, *this);
+  EntityId const old = std::exchange(id_, id);
+  // The peer may already have taken this end's id, and be writing under it.
+  if (old.isGivenHere()) {
+    formerId_ = old;
+  } else if (old) {
+    demuxer->entityIdDel(old);
+  }
+}
+
+void StreamAdapter::doRemountSelf(Ptr<Out> const& out) {
+  Ptr<StreamAdapter> const hold(this);
+  Ptr<Out> const old = out_;
+  if (out == old) return;
+  leaveStream();
+  role_ = Role::child;
+  out_ = out;
+  moxOnInit();
+  if (!old || !moxNotifierEntity()) return;
+  for (Attribute const& a : log_.attributes()) {
+    a.forEachChild(entity(), [&](Entity& child) { childNboAttrLogAdapterDel(a, child, *old); });
+  }
+}
+
+/** The caller holds the adapter, because the demuxer lets go of it. */
+void StreamAdapter::leaveStream() {
+  if (!out_) return;
+  Demuxer& demuxer = out_->demuxer();
+  if (flowOut_) demuxer.scheduler().flowOutDel(*this);
+  if (demuxer.adapter(id_) == this) demuxer.reactorDel(id_);
+  out_ = nullptr;
+  id_ = formerId_ = {};
+  isNamed_ = isSent_ = false;
+  flagIs(transactionMark, false);
+}
+
+Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterDel(Attribute const& a, Entity const& child,
+                                                            Out const& out) {
+  Ptr<StreamAdapter> const adapter = find(child, a.childLog->table(), &out);
+  if (adapter) adapter->moxOnParentLost();
+  return adapter;
+}
+
+void StreamAdapter::moxOnParentLost() {
+  if (role_ != Role::child) return;
+  if (!isNamed_) return doRemountSelf(nullptr);
+  // Records may still refer to the entity, so it stays as a root until it dies at the end that has
+  // given its id.
+  bool const isGivenHere = id_.isGivenHere() || formerId_;
+  role_ = isGivenHere ? Role::published : Role::orphan;
+  flagIs(transactionMark, false);
+  isWeakIs(isGivenHere);
+}
+
+void StreamAdapter::isWeakIs(bool on) {
+  flagIs(weakFlag, on);
+  isWeakReferenceIs(on);
+}
+
+void StreamAdapter::onZeroReferences() {
+  if (Demuxer* const demuxer = streamDemuxer()) demuxer->roots().withdrawDying(*this);
+}
+
+void StreamAdapter::onNotificationException(AttributeId) {
+  if (out_) out_->demuxer().handleWriteFailure("a change was not written");
+}
+
+void StreamAdapter::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  notifiee_->notifierIs(notifier);
+  ListRaw* const list = listenersIf(notifier.ptr(), log_.table());
+  notifierMove(list ? notifier.ptr() : nullptr, list);
+}
+
+void StreamAdapter::hasNotificationActiveIs(bool on) {
+  if (on == hasNotificationActive()) return;
+  NotifieeConst::hasNotificationActiveIs(on);
+  notifiee_->hasNotificationActiveIs(on);
+}
+
+void StreamAdapter::moxDoZombieReactors(bool on) {
+  if (on == moxMarkedForDeletion()) return;
+  notifiee_->moxDoZombieReactors(on);
+  moxMarkedForDeletionIs(on);
+}
+
+// The listener.
+
+using Notifiee = StreamAdapter::MoxNboAttrLogSaAdapter_;
+
+Notifiee::MoxNboAttrLogSaAdapter_(Entity& entity, StreamAdapter& adapter)
+    : Entity::NotifieeConst(writableNotificationFlag), adapter_(&adapter) {
+  isWeakReferenceIs(true);
+  isRegisteredNotifieeIs(true);
+  // The adapter is still under construction, but is already known to be one.
+  notifierMove(&entity, &adapter.log_.table().listeners(entity));
+}
+
+void Notifiee::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  ListRaw* const list = adapter_ ? listenersIf(notifier.ptr(), adapter_->log_.table()) : nullptr;
+  notifierMove(list ? notifier.ptr() : nullptr, list);
+}
+
+void Notifiee::hasNotificationActiveIs(bool on) {
+  if (on == hasNotificationActive()) return;
+  Entity::NotifieeConst::hasNotificationActiveIs(on);
+  if (adapter_ && !moxMarkedForDeletion()) adapter_->hasNotificationActiveIs(on);
+}
+
+void Notifiee::moxDoZombieReactors(bool on) {
+  if (on == moxMarkedForDeletion()) return;
+  if (rawNotifier()) hasNotificationActiveIs(!on);
+  moxMarkedForDeletionIs(on);
+}
+
+void Notifiee::handleChange(AttributeId id, void const* key) {
+  if (id == zeroReferencesId) return onZeroReferences();
+  if (adapter_) adapter_->doNotification(id, key);
+}
+
+void Notifiee::onZeroReferences() {
+  if (adapter_) adapter_->onZeroReferences();
+  hasNotificationActiveIs(false);
+}
+
+void Notifiee::moxOnParentLost() {
+  if (adapter_) adapter_->moxOnParentLost();
+}
+
+void Notifiee::onNotificationException(AttributeId id) {
+  if (adapter_) adapter_->onNotificationException(id);
+}
+
+}  // namespace Mox
