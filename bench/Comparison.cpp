@@ -1,6 +1,8 @@
 // The benchmark program: runs the comparisons and prints their ratios beside the targets.
 #include "bench/Comparison.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <functional>
@@ -21,6 +23,11 @@ struct Size {
   size_t bytes;
 };
 
+struct Figure {
+  std::string name;
+  std::function<double()> measure;
+};
+
 std::vector<Comparison>& comparisons() {
   static std::vector<Comparison> all;
   return all;
@@ -28,6 +35,11 @@ std::vector<Comparison>& comparisons() {
 
 std::vector<Size>& sizes() {
   static std::vector<Size> all;
+  return all;
+}
+
+std::vector<Figure>& figures() {
+  static std::vector<Figure> all;
   return all;
 }
 
@@ -74,6 +86,10 @@ void print(Times const& times) {
   }
   std::printf("\n%-44s\n", "bytes");
   for (auto const& [name, bytes] : sizes()) std::printf("%-44s %10zu\n", name.c_str(), bytes);
+  std::printf("\n");
+  for (auto const& [name, measure] : figures()) {
+    std::printf("%-44s %10.0f\n", name.c_str(), measure());
+  }
 }
 
 }  // namespace
@@ -86,6 +102,15 @@ void compare(std::string const& name, double target, Benchmark const& ours, Benc
 
 void reportBytes(std::string const& name, size_t bytes) {
   sizes().push_back({name, bytes});
+}
+
+void reportFigure(std::string const& name, std::function<double()> measure) {
+  figures().push_back({name, std::move(measure)});
+}
+
+size_t heapBytes() {
+  auto const heap = mallinfo2();
+  return heap.uordblks + heap.hblkhd;
 }
 
 }  // namespace bench

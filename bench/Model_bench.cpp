@@ -23,11 +23,6 @@ using PlainMap = std::unordered_map<K, V, Hash>;
 
 constexpr double noTarget = std::numeric_limits<double>::infinity();
 
-/** In use on the heap, with what the allocator adds. */
-size_t heapBytes() {
-  return mallinfo2().uordblks;
-}
-
 /** Builds, uses and deletes a tree in each round. */
 template <class Tree>
 void liveAndDie(benchmark::State& state) {
