@@ -42,6 +42,8 @@ AnyValue give(T value) {
   if constexpr (std::is_pointer_v<T>) {
     return AnyValue::of(
         ObjectPtr(const_cast<std::remove_const_t<std::remove_pointer_t<T>>*>(value)));
+  } else if constexpr (std::is_convertible_v<T, ObjectPtr>) {
+    return AnyValue::of<ObjectPtr>(std::move(value));
   } else if constexpr (PointsToObject<T>) {
     return give(value.ptr());
   } else {

@@ -100,7 +100,8 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   virtual void moxOnParentLost() {}
 
  protected:
-  explicit NotifieeConst(Mox_BitSet flags = {}) : flags_(flags) {
+  explicit NotifieeConst(Mox_BitSet flags = {}, bool isRegistered = false)
+      : flags_(flags), state_(isRegistered ? registeredBit : 0) {
     flagIs(notificationActiveBit, true);
   }
 
@@ -110,6 +111,8 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   /** Leaves the old notifier and its list, then joins the new ones. `newList` is null for a
    * notifier that keeps no listeners. */
   void notifierMove(PtrInterface const* notifier, ListRaw* newList);
+  /** Does the same faster for a listener that is new, not registered and not weak. */
+  inline void firstNotifierIs(Ptr<PtrInterface const> notifier, ListRaw& list);
 
  private:
   friend ListRaw;
@@ -184,6 +187,13 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
 
   L const* silent_ = nullptr;
 };
+
+inline void PtrInterface::NotifieeConst::firstNotifierIs(Ptr<PtrInterface const> notifier,
+                                                         ListRaw& list) {
+  notifier_ = notifier.release();
+  listIs(&list);
+  if (notifier_->isBeingDisposed()) list.enter(*this);
+}
 
 class ListRaw::LrIterator : public BaseIteratorConst<L const, true> {
  public:

@@ -35,8 +35,7 @@ void readField(AttrTable const& field, Value value, String8::IteratorConst& it,
 
 }  // namespace
 
-MoxType* TypeTable::fwkType() {
-  if (descriptor) return descriptor;
+MoxType* TypeTable::firstFwkType() {
   // The registration asks for the descriptors of the whole module, this one included.
   module->registerSchema();
   if (descriptor) return descriptor;

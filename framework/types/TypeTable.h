@@ -150,7 +150,7 @@ struct TypeTable {
   MoxType* descriptor = nullptr;
 
   /** The descriptor. The first call for a type of the module declares the whole module. */
-  MoxType* fwkType();
+  MoxType* fwkType() { return descriptor ? descriptor : firstFwkType(); }
   char const* shortName() const;
   /** Null for an unknown id. */
   AttrTable const* attribute(AttributeId id) const {
@@ -162,6 +162,7 @@ struct TypeTable {
   AttrTable const* attribute(std::string_view name) const;
 
  private:
+  MoxType* firstFwkType();
   AttrTable const* findAttribute(AttributeId id) const;
 };
 

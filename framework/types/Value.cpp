@@ -10,8 +10,8 @@ uint32_t Value::enumNumber() const {
   return number;
 }
 
-void Value::throwWrongType(ValueOps const& wanted) const {
-  throw InternalException((ops_ ? "a value of type " + type()->fullName() : "no value") +
+void Value::throwWrongType(ValueOps const* given, ValueOps const& wanted) {
+  throw InternalException((given ? "a value of type " + given->type()->fullName() : "no value") +
                           " is given for one of type " + wanted.type()->fullName());
 }
 

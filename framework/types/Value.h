@@ -84,7 +84,7 @@ class Value {
   }
   template <class T>
   T const& as() const {
-    if (!is<T>()) throwWrongType(valueOps<T>);
+    if (!is<T>()) throwWrongType(ops_, valueOps<T>);
     return *static_cast<T const*>(ptr_);
   }
   /** The object that the value points to, which may be null. */
@@ -107,7 +107,8 @@ class Value {
   void* ptr_ = nullptr;
 
  private:
-  [[noreturn]] void throwWrongType(ValueOps const& wanted) const;
+  /** It is static so that a value which is passed in registers can stay there. */
+  [[noreturn]] static void throwWrongType(ValueOps const* given, ValueOps const& wanted);
 };
 
 /** Holds one value, or none. Only a value that is larger than any of today's model is allocated. */
@@ -123,6 +124,21 @@ class AnyValue : public Value {
   AnyValue& operator=(AnyValue const& other) { return *this = static_cast<Value const&>(other); }
   AnyValue& operator=(Value const& value);
   ~AnyValue() { clear(); }
+
+  /** Replaces the value by the `AnyValue` that `make` returns, which is built in this place. After
+   *  an exception there is no value. */
+  template <class Make>
+  void remake(Make const& make) {
+    clear();
+    try {
+      new (this) AnyValue(make());
+    } catch (...) {
+      new (this) AnyValue;
+      throw;
+    }
+  }
+  /** Gives away the reference to the object, and holds no value afterwards. */
+  inline ObjectPtr releaseObject();
 
  private:
   static constexpr size_t room = 24;
@@ -202,6 +218,12 @@ constinit ValueOps const ValueOpsOf<T>::ops = ValueOpsMaker<T>::make();
 
 inline PtrInterface* Value::object() const {
   return as<ObjectPtr>().ptr();
+}
+
+inline ObjectPtr AnyValue::releaseObject() {
+  PtrInterface* const held = object();
+  ops_ = nullptr;
+  return ObjectPtr::adopt(held);
 }
 
 }  // namespace Mox
