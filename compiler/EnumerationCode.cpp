@@ -15,6 +15,7 @@ ${constants}};
 ${static}${E} ${E}Instance(uint32_t number);
 ${static}${E} ${E}Instance(Mox::String8 name);
 ${static}Mox::MoxType* _fwkType_${E}();
+using ${E}_GenericIf_ = Mox::GenericIfEnum;
 )";
 
 constexpr char functions[] = R"(Mox::MoxType* moxTypeOf(${Q});

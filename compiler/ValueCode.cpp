@@ -10,7 +10,9 @@ namespace {
 
 constexpr char definition[] = R"(${comment}class ${X} {
  public:
-${nested}  static Mox::TypeTable moxTable;
+${nested}  using GenericIf_ = Mox::GenericIfValue;
+
+  static Mox::TypeTable moxTable;
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
   Mox::MoxType* fwkType() const { return _fwkType(); }
 

@@ -5,6 +5,7 @@
 
 #include "IgmpSnoopingConfig.h"
 #include "model/Load.h"
+#include "reflection/GenericIf.h"
 
 namespace Mox {
 namespace {
@@ -28,6 +29,15 @@ TEST(LoadWithoutIntrospection, KnowsTypesButNotTheirAttributes) {
   auto const vlan = config->vlanConfigIs(10);
   EXPECT_EQ(vlan->fullName(), "snooping/vlanConfig[10]");
   EXPECT_EQ(vlan->parentAttr(), nullptr);
+
+  // Access by name works over the tables, and needs no schema.
+  auto const wrapper = wrap(vlan);
+  EXPECT_EQ(wrapper->attributeId("fwkKey"), 0u);
+  EXPECT_EQ(wrapper->attributeId("moxHasAttrLogInterface"), 154u);
+  GenericIf::AttributeOp const get(wrapper->attributeId("enabled"), GenericIf::AttributeOp::get);
+  auto const enabled = wrapper->attributeOp(get, nullptr, nullptr);
+  EXPECT_EQ(enabled->strRep(), "'vlanStateDefault'");
+  EXPECT_EQ(enabled->attributeId("value"), 1u);
 }
 
 }  // namespace

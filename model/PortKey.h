@@ -10,6 +10,8 @@ namespace Bridging::IgmpSnooping::Proxy {
 
 class PortKey {
  public:
+  using GenericIf_ = Mox::GenericIfValue;
+
   static Mox::TypeTable moxTable;
   static Mox::MoxType* _fwkType() { return moxTable.fwkType(); }
   Mox::MoxType* fwkType() const { return _fwkType(); }

@@ -7,6 +7,7 @@
 
 namespace Mox {
 
+class GenericIfEntity;
 class MoxAttr;
 struct EntityId;
 namespace NboAttrLog {
@@ -38,6 +39,8 @@ class Entity : public PtrInterface, public Printable {
   class NotifieeConst;
   /** The stream adapter through which an entity is replicated. */
   class MoxNboAttrLogSa;
+  /** The wrapper through which an entity is used by name. */
+  using GenericIf_ = GenericIfEntity;
 
   static MoxType* _fwkType();
 

@@ -10,6 +10,10 @@
 namespace Mox {
 
 class Dir;
+class GenericIf;
+class GenericIfEnum;
+class GenericIfValue;
+class GenericType;
 struct TypeTable;
 struct ValueOps;
 namespace NboAttrLog {
@@ -205,7 +209,30 @@ class MoxType : public Entity {
   void childAttrLogIs(Ptr<MoxAttr const> const& attr, Ptr<PtrInterface> const& child,
                       Ptr<NboAttrLog::Out> const& out) const;
 
+  // The factories of wrappers, which reflection/ defines; a client includes reflection/GenericIf.h.
+  // A factory that the type lacks raises the type error.
+
+  /** Wraps an object as its own type. There is no wrapper of null. */
+  static Ptr<GenericIf> genericIf(PtrInterface* object, bool isConst);
+  static Ptr<GenericIf> genericIf(PtrInterface const* object);
+  /** Wraps an object as this type. There is no wrapper of an object of another one. */
+  Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const;
+  /** Wraps a copy of the value at the address, or for null the type's default value. */
+  Ptr<GenericIf> genericIf(void const* address, bool isConst) const;
+  /** Makes a value, or an object without an owner, from a list. The wrapper is never const. */
+  Ptr<GenericIf> genericIf(GenericIf const* list, bool) const;
+  /** Reads a value, or finds the object that the text refers to. */
+  Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
+  Ptr<GenericIf> genericIf(char const* text, bool isConst) const;
+
+  /** What the wrappers know of the type. */
+  GenericType const& genericType() const {
+    GenericType const* const known = genericType_.load(std::memory_order_acquire);
+    return known ? *known : firstGenericType();
+  }
+
  private:
+  GenericType const& firstGenericType() const;
   void typeFlagIs(MoxTypeFlag flag, bool on);
   void neverDisposeOfParts() const;
 
@@ -215,6 +242,7 @@ class MoxType : public Entity {
   uint64_t typeFlags_ = 0;
   uint32_t size_ = 0;
   ValueOps const* valueOps_ = nullptr;
+  mutable std::atomic<GenericType const*> genericType_ = nullptr;
   Ptr<MoxTypeAttr> node_;
   AttributeQueue attributeQ_;
   std::vector<MoxAttr::Argument> constructorArgs_;

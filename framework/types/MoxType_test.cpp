@@ -4,7 +4,6 @@
 
 #include <thread>
 
-#include "framework/types/GenericIf.h"
 #include "framework/types/Introspection.h"
 
 namespace Mox {
@@ -193,36 +192,6 @@ TEST(IntrospectionReactor, CanBeReplaced) {
   IntrospectionReactor::globalIs(nullptr);
   EXPECT_EQ(IntrospectionReactor::global(), first);
   EXPECT_EQ(watching->references(), 1u);
-}
-
-struct EntityIf : GenericIfEntity {
-  explicit EntityIf(Ptr<Entity> e) : entity(std::move(e)) {}
-  Entity* obj() const override { return entity.ptr(); }
-  Ptr<Entity> const entity;
-};
-
-TEST(GenericIf, RefersToItsObjectInText) {
-  struct Thing : Entity {
-    Thing() : Entity("thing") {}
-  };
-  auto const thing = make<Thing>();
-  EXPECT_EQ(strepToValue<Ptr<Thing>>(make<EntityIf>(thing)->strRep()), thing);
-  EXPECT_EQ(make<EntityIf>(nullptr)->strRep(), "null");
-}
-
-TEST(GenericIf, IsHandedOverInLists) {
-  auto const arguments = make<GenericIf::List_>();
-  auto const argument = make<EntityIf>(nullptr);
-  arguments->list().memberQEnq(argument);
-  {
-    GenericIf::List copy(arguments->list());
-    GenericIf::List::Iterator it(copy);
-    EXPECT_EQ(it.ptr(), argument.ptr());
-    EXPECT_EQ(argument->references(), 3u);
-    ++it;
-    EXPECT_EQ(it.entry, nullptr);
-  }
-  EXPECT_EQ(argument->references(), 2u);
 }
 
 }  // namespace
