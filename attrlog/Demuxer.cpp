@@ -35,8 +35,9 @@ void Demuxer::close() {
   for (auto const& [id, adapter] : table) {
     Ptr<Entity> const entity = adapter->moxNotifierEntity();
     if (!entity || adapter->role() != StreamAdapter::Role::orphan) continue;
+    TypeLog const& log = adapter->log();
     contained("the release of an orphan",
-              [&] { Roots::deleteChildrenThatCountOwner(*entity, adapter->log()); });
+              [&] { Roots::deleteChildrenThatCountOwner(*entity, log); });
   }
   roots_.clear();
 }
