@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "attrlog/Connection.h"
+#include "model/Load.h"
 
 /** A connection that notes the calls of its hooks. */
 class End : public Mox::Connection {
@@ -38,6 +39,35 @@ struct Link {
   Mox::Ptr<End> a = Mox::make<End>("b");
   Mox::Ptr<End> b = Mox::make<End>("a");
 };
+
+/** The entity's id at `from`, as the peer reads it; 0 if it is not on the connection. */
+inline Mox::EntityId idAtPeer(Mox::Entity const& entity, Mox::Connection const& from) {
+  auto const* const adapter = from.demuxer()->adapter(entity);
+  return adapter ? Mox::EntityId::fromPeer(adapter->entityId().value) : Mox::EntityId();
+}
+
+/** The entity at `to` that has the id of this one at `from`, or null. */
+inline Mox::Ptr<Mox::Entity> copyOf(Mox::Entity const& entity, Mox::Connection const& from,
+                                    Mox::Connection const& to) {
+  auto const* const adapter = to.demuxer()->adapter(idAtPeer(entity, from));
+  return adapter ? adapter->moxNotifierEntity() : nullptr;
+}
+
+/** What a host does before it lets go of a tree: children that count their owner keep it alive. */
+inline void breakCycles(Mox::Entity& entity) {
+  using namespace Mox::NboAttrLog;
+  Roots::deleteChildrenThatCountOwner(entity, *TypeLog::of(*entity.fwkType()));
+}
+
+inline std::vector<Mox::TypeTable const*> replicatedTypes() {
+  std::vector<Mox::TypeTable const*> types;
+  for (auto module = moxModules; *module; ++module) {
+    for (auto const& block : (*module)->namespaces) {
+      std::ranges::copy_if(block.types, std::back_inserter(types), &Mox::TypeTable::isReplicated);
+    }
+  }
+  return types;
+}
 
 /** All that is replicated of an entity, as a text: equal trees have equal texts. A reference stands
  * as the text of what it points to. */

@@ -138,15 +138,43 @@ void Roots::sendWithdrawal(StreamAdapter& adapter) {
 }
 
 void Roots::resendReferences() {
-  if (withdrawnAlive_.empty()) return;
-  for (EntityId const id : referrers_) {
-    StreamAdapter* const referrer = demuxer_.adapter(id);
-    if (!referrer || !referrer->moxNotifierEntity()) continue;
-    for (LoggedAttribute const& a : referrer->log().attributes()) {
-      if (a.hasReferences()) resendReferences(*referrer, a);
+  while (!withdrawnAlive_.empty()) {
+    std::vector<Ptr<StreamAdapter>> staleRoots;
+    for (EntityId const id : referrers_) {
+      StreamAdapter* const referrer = demuxer_.adapter(id);
+      if (!referrer || !referrer->moxNotifierEntity()) continue;
+      if (isMadeFromWithdrawn(*referrer)) staleRoots.emplace_back(referrer);
+      for (LoggedAttribute const& a : referrer->log().attributes()) {
+        if (a.hasReferences()) resendReferences(*referrer, a);
+      }
     }
+    withdrawnAlive_.clear();
+    for (auto const& root : staleRoots) announceAgain(*root);
   }
-  withdrawnAlive_.clear();
+}
+
+/** A former child that counts its owner is passed over, or an owner could never be withdrawn. */
+bool Roots::isMadeFromWithdrawn(StreamAdapter const& root) const {
+  if (root.role() != Role::published || !root.isAnnounced()) return false;
+  ArgumentLog const& arguments = root.log().constructorArguments();
+  for (size_t i = 0; i < arguments.count(); ++i) {
+    if (!arguments.isReference(i)) continue;
+    PtrInterface const* const object = arguments.of(*root.moxNotifierEntity(), i).object();
+    if (!withdrawnAlive_.contains(object)) continue;
+    auto const attributes = TypeLog::of(*object->fwkType())->attributes();
+    if (!std::ranges::count(attributes, &root.log(), &LoggedAttribute::childLog)) return true;
+  }
+  return false;
+}
+
+/** A constructor argument cannot change, so the peer has to make the entity anew. */
+void Roots::announceAgain(StreamAdapter& root) {
+  if (!root.nboAttrLogOut()) return;
+  Ptr<Entity> const entity = root.moxNotifierEntity();
+  bool const isWeak = root.isWeakReference();
+  withdraw(root);
+  // A weak root comes back with the references to it.
+  if (!isWeak) announce(*entity, root.log(), false);
 }
 
 void Roots::resendReferences(StreamAdapter& referrer, LoggedAttribute const& a) {
@@ -166,7 +194,6 @@ void Roots::resendReferences(StreamAdapter& referrer, LoggedAttribute const& a) 
   }
 }
 
-/** `object` is what the attribute holds: a child with its arguments, or the reference itself. */
 bool Roots::refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const {
   if (!a.hasChildren()) return withdrawnAlive_.contains(&object);
   for (size_t i = 0; i < a.arguments.count(); ++i) {
@@ -250,7 +277,7 @@ void Roots::deleteChildrenThatCountOwner(Entity& entity, TypeLog const& log) {
 // What the demuxer tells.
 
 void Roots::handleEntityId(EntityId id, TypeLog const& log) {
-  if (log.hasReferences()) referrers_.insert(id);
+  if (log.hasReferences() || log.constructorArguments().hasReferences()) referrers_.insert(id);
 }
 
 void Roots::handleEntityIdDel(EntityId id) {

@@ -26,9 +26,12 @@ class Roots {
   /** Tells the peer to forget the entity, and takes its tree off the connection. */
   void withdraw(StreamAdapter& adapter);
   void withdrawDying(StreamAdapter& adapter);
-  /** The entries that refer to entities which were withdrawn alive are owed again. The peer's
-   *  entries would otherwise keep copies that follow no change any more. */
+  /** The entries and roots that refer to entities which were withdrawn alive are owed again. The
+   *  peer's would otherwise keep copies that follow no change any more. */
   void resendReferences();
+  /** Whether that is still to be done for what the attribute holds: a child with its arguments, or
+   *  the reference itself. */
+  bool refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const;
   /** Tells the peer that the roots which were published since the last call are there whole. */
   void sendSyncModes();
 
@@ -54,7 +57,8 @@ class Roots {
   void sendWithdrawal(StreamAdapter& adapter);
   Entity* replicaFor(Entity const& announced, TypeLog const& log) const;
   void resendReferences(StreamAdapter& referrer, LoggedAttribute const& a);
-  bool refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const;
+  bool isMadeFromWithdrawn(StreamAdapter const& root) const;
+  void announceAgain(StreamAdapter& root);
 
   Demuxer& demuxer_;
   uint32_t const flags_;

@@ -136,6 +136,10 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
                                                            Entity& child) {
   Out& out = *out_;
   a.arguments.resolve(out, child);
+  // The peer's child holds the copy that was withdrawn, and has to be made anew under another id.
+  if (a.arguments.hasReferences() && out.demuxer().roots().refersToWithdrawn(a, child)) {
+    childNboAttrLogAdapterDel(a, child, out);
+  }
   Ptr<StreamAdapter> adapter = adapterOf(a, child);
   if (adapter && adapter->role_ != Role::child) {
     // A reference has kept it as a root while its parent was away.
