@@ -106,7 +106,7 @@ void Demuxer::applyToAdapter(StreamAdapter& adapter, MsgHeader const& header, In
 
 void Demuxer::applyWithdrawal(In& in) {
   StreamAdapter* const withdrawn = adapter(in.nextEntityId());
-  if (withdrawn) return roots_.letGo(*withdrawn);
+  if (withdrawn) return roots_.handleWithdrawal(*withdrawn);
   ++strayRecords_;
 }
 

@@ -66,7 +66,9 @@ class Demuxer : public PtrInterface {
   StreamAdapter* adapter(Entity const& entity) const;
   /** Enters an adapter under the next id of this end. */
   EntityId newReactor(StreamAdapter& adapter);
-  /** Enters it under an id of the peer. It may have one of this end too. */
+  /** Whether this end has given the id, which may have ended since. */
+  bool hasGiven(EntityId id) const { return id.isGivenHere() && id <= lastId_; }
+  /** Enters an adapter under an id of the peer. It may have one of this end too. */
   void reactorIs(EntityId id, StreamAdapter& adapter);
   /** Takes out the adapter that has this id, with all its ids. */
   Ptr<StreamAdapter> reactorDel(EntityId id);

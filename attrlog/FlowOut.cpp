@@ -61,10 +61,14 @@ FlowOut::KeySet const* FlowOut::dirtyKeys(LoggedAttribute const& a) const {
   return p && !p->dirtyKeys.empty() ? &p->dirtyKeys : nullptr;
 }
 
-void FlowOut::dirtyKeyIs(LoggedAttribute const& a, Value key, size_t entries) {
+void FlowOut::dirtyKeyIs(LoggedAttribute const& a, Value key) {
   KeySet& keys = pendingIs(a).dirtyKeys;
   auto const place = keys.lower_bound(key);
   if (place == keys.end() || *place != key) keys.emplace_hint(place, key);
+}
+
+void FlowOut::limitDirtyKeys(LoggedAttribute const& a, size_t entries) {
+  KeySet& keys = pendingIs(a).dirtyKeys;
   if (keys.size() < entries + maxSurplusKeys) return;
   // Keys come from packets, so behind a stalled peer there would be no end to them.
   keys.clear();

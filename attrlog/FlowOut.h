@@ -79,9 +79,10 @@ class FlowOut : public PtrInterface, public QueueLink {
 
   /** The keys whose state is owed. Null if there are none. */
   KeySet const* dirtyKeys(LoggedAttribute const& a) const;
-  /** Where the set outgrows the `entries` of its collection, the full copy is owed in its place. */
-  void dirtyKeyIs(LoggedAttribute const& a, Value key, size_t entries);
+  void dirtyKeyIs(LoggedAttribute const& a, Value key);
   void dirtyKeyDel(LoggedAttribute const& a, Value key);
+  /** Where the set outgrows the `entries` of its collection, the full copy is owed in its place. */
+  void limitDirtyKeys(LoggedAttribute const& a, size_t entries);
 
   /** The key at which the copy of a collection goes on, or after that the walk over its dirty keys.
    *  Empty if neither has begun. */

@@ -21,7 +21,9 @@ Ptr<Entity> In::nextEntity() {
 Ptr<Entity> In::nextEntity(MoxType const& type) {
   uint64_t const number = nextU64();
   if (number == 0) return nullptr;
-  StreamAdapter* const adapter = demuxer_ ? demuxer_->adapter(EntityId::fromPeer(number)) : nullptr;
+  EntityId const id = EntityId::fromPeer(number);
+  StreamAdapter* const adapter = demuxer_ ? demuxer_->adapter(id) : nullptr;
+  if (demuxer_ && !adapter) demuxer_->roots().handleUnknownReference(id);
   Entity* const entity = adapter ? adapter->moxNotifierEntity() : nullptr;
   if (!entity) throwRangeException("a reference names no entity");
   if (!isOfType(*entity, type)) throw AttrLogEntityException();

@@ -114,27 +114,33 @@ EntityId Roots::entityId(Entity& entity) {
   StreamAdapter* const adapter = demuxer_.adapter(entity);
   if (!adapter || !adapter->isAnnounced()) throw EntityIdUnavailableException();
   adapter->isNamedIs(true);
+  adapter->isNamedHereIs(true);
   return adapter->entityId();
 }
 
 void Roots::withdraw(StreamAdapter& adapter) {
-  if (adapter.isNamed() && adapter.role() == Role::published) {
+  if (adapter.isNamedHere() && adapter.role() == Role::published) {
     withdrawnAlive_.insert(adapter.moxNotifierEntity());
   }
-  sendWithdrawal(adapter);
+  if (adapter.isAnnounced()) sendWithdrawal(adapter.entityId());
   letGo(adapter);
 }
 
 void Roots::withdrawDying(StreamAdapter& adapter) {
-  sendWithdrawal(adapter);
+  if (adapter.isAnnounced()) sendWithdrawal(adapter.entityId());
   adapter.doRemountSelf(nullptr);
 }
 
-void Roots::sendWithdrawal(StreamAdapter& adapter) {
-  if (!adapter.isAnnounced()) return;
+void Roots::sendWithdrawal(EntityId id) {
   Out& out = demuxer_.out();
   out.nextHeaderIs({orphanAddress, withdrawalId});
-  out << TransactToken::open << adapter.entityId() << TransactToken::commit;
+  out << TransactToken::open << id << TransactToken::commit;
+}
+
+void Roots::sendOwedWithdrawals() {
+  for (; !disowned_.empty() && demuxer_.out().hasRoom(); disowned_.erase(disowned_.begin())) {
+    sendWithdrawal(*disowned_.begin());
+  }
 }
 
 void Roots::resendReferences() {
@@ -249,6 +255,18 @@ Entity* Roots::replicaFor(Entity const& announced, TypeLog const& log) const {
   return found == followed_.end() ? nullptr : found->ptr();
 }
 
+void Roots::handleWithdrawal(StreamAdapter& adapter) {
+  // What the peer refuses to hold of this end's entities is not pressed on it again.
+  if (adapter.isNamedHere() && !adapter.entityId().isGivenHere()) {
+    withdrawnAlive_.insert(adapter.moxNotifierEntity());
+  }
+  letGo(adapter);
+}
+
+void Roots::handleUnknownReference(EntityId id) {
+  if (demuxer_.hasGiven(id)) disowned_.insert(id);
+}
+
 void Roots::letGo(StreamAdapter& adapter) {
   Ptr<Entity> const entity = adapter.moxNotifierEntity();
   TypeLog const& log = adapter.log();
@@ -289,6 +307,7 @@ void Roots::clear() {
   unsynced_.clear();
   referrers_.clear();
   withdrawnAlive_.clear();
+  disowned_.clear();
   // The end of a replica calls its listeners, which may come back here.
   auto const replicas = std::move(followed_);
 }

@@ -32,6 +32,8 @@ class Roots {
   /** Whether that is still to be done for what the attribute holds: a child with its arguments, or
    *  the reference itself. */
   bool refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const;
+  /** Sends those of `handleUnknownReference`, as far as there is room. */
+  void sendOwedWithdrawals();
   /** Tells the peer that the roots which were published since the last call are there whole. */
   void sendSyncModes();
 
@@ -39,7 +41,10 @@ class Roots {
 
   /** Returns the entity if it is an orphan. */
   Ptr<Entity> readAnnouncement(In& in);
-  void letGo(StreamAdapter& adapter);
+  void handleWithdrawal(StreamAdapter& adapter);
+  /** The peer's reference may have crossed the deletion of the entity. The peer then keeps the
+   *  entity until it is withdrawn, so that is owed. */
+  void handleUnknownReference(EntityId id);
 
   // What the demuxer tells.
 
@@ -54,7 +59,8 @@ class Roots {
   TypeLog const& needRoot(Entity const& entity, StreamAdapter::Flag forbidden) const;
   bool isFollowed(Entity const& entity) const;
   void announce(Entity& root, TypeLog const& log, bool isWeak);
-  void sendWithdrawal(StreamAdapter& adapter);
+  void sendWithdrawal(EntityId id);
+  void letGo(StreamAdapter& adapter);
   Entity* replicaFor(Entity const& announced, TypeLog const& log) const;
   void resendReferences(StreamAdapter& referrer, LoggedAttribute const& a);
   bool isMadeFromWithdrawn(StreamAdapter const& root) const;
@@ -69,6 +75,8 @@ class Roots {
   std::set<EntityId> referrers_;
   /** Only compared, never used: an entity may die before the references are sent again. */
   std::unordered_set<PtrInterface const*> withdrawnAlive_;
+  /** Ids of this end that have ended, and that the peer has still used in a reference. */
+  std::set<EntityId> disowned_;
 };
 
 /** The error for a peer that writes although it may not. */

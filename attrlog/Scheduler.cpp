@@ -32,6 +32,7 @@ void Scheduler::flush() {
   out.isFlushingIs(true);
   try {
     sendSyncModes();
+    demuxer_.roots().sendOwedWithdrawals();
     // Each further round needs a record from the one before, so this cannot spin.
     uint64_t records;
     do {

@@ -96,7 +96,7 @@ void StreamAdapter::leaveStream() {
   if (demuxer.adapter(id_) == this) demuxer.reactorDel(id_);
   out_ = nullptr;
   id_ = formerId_ = {};
-  isNamed_ = isSent_ = false;
+  isNamed_ = isNamedHere_ = isSent_ = false;
   flagIs(transactionMark, false);
 }
 
@@ -108,13 +108,14 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterDel(Attribute const& a, 
 }
 
 void StreamAdapter::moxOnParentLost() {
+  // Nobody will announce the entity as a child again, which alone would clear the mark.
+  flagIs(transactionMark, false);
   if (role_ != Role::child) return;
   if (!isNamed_) return doRemountSelf(nullptr);
   // Records may still refer to the entity, so it stays as a root until it dies at the end that has
   // given its id.
   bool const isGivenHere = id_.isGivenHere() || formerId_;
   role_ = isGivenHere ? Role::published : Role::orphan;
-  flagIs(transactionMark, false);
   isWeakIs(isGivenHere);
 }
 

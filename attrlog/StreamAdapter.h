@@ -122,8 +122,10 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   Role role() const { return role_; }
   void roleIs(Role role) { role_ = role; }
   /** A reference on this connection has named the entity, so it stays when its parent goes. */
-  bool isNamed() const { return isNamed_; }
   void isNamedIs(bool on) { isNamed_ = on; }
+  /** This end has written such a reference, and writes it again if the entity loses its id. */
+  bool isNamedHere() const { return isNamedHere_; }
+  void isNamedHereIs(bool on) { isNamedHere_ = on; }
   /** Making it weak may be the end of the entity. */
   void isWeakIs(bool on);
 
@@ -248,6 +250,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   SyncMode syncMode_ = SyncMode::none;
   Role role_ = Role::child;
   bool isNamed_ = false;
+  bool isNamedHere_ = false;
   /** The peer has the entity's state, or it is on its way. */
   bool isSent_ = false;
 };

@@ -60,7 +60,10 @@ bool StreamAdapter::mustDefer() const {
 FlowOut& StreamAdapter::defer(Attribute const& a, Value key) {
   if (!flowOut_) streamDemuxer()->createFlowOut(*this, FlowOut::nothingOwed).attrId = a.id;
   if (a.isCollection()) {
-    flowOut_->dirtyKeyIs(a, key, a.table->collection(entity()).count());
+    flowOut_->dirtyKeyIs(a, key);
+    // A flush only puts back one key, and its copy must not start again under it.
+    if (!has(scheduledFlowOutFlag))
+      flowOut_->limitDirtyKeys(a, a.table->collection(entity()).count());
   } else {
     flowOut_->isDirtyIs(a, true);
   }
