@@ -3,50 +3,15 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-#include <new>
-
 #include "IgmpSnoopingStatus.h"
+#include "model/FailingAllocator.h"
 #include "model/Recorder.h"
-
-namespace {
-bool isOutOfMemory = false;
-}
-
-// Out of line, or the compiler takes `free` for the wrong partner of `new`.
-[[gnu::noinline]] void* operator new(size_t size, std::nothrow_t const&) noexcept {
-  return isOutOfMemory ? nullptr : std::malloc(size ? size : 1);
-}
-[[gnu::noinline]] void* operator new(size_t size) {
-  if (void* const memory = operator new(size, std::nothrow)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
 
 namespace Bridging::IgmpSnooping {
 namespace {
 
 using Mox::make;
 using Mox::Ptr;
-
-/** Runs `action` while every allocation fails, and tells whether it came to its end. */
-template <class Action>
-bool succeedsWithoutMemory(Action action) {
-  bool succeeds = true;
-  isOutOfMemory = true;
-  try {
-    action();
-  } catch (std::bad_alloc const&) {
-    succeeds = false;
-  }
-  isOutOfMemory = false;
-  return succeeds;
-}
 
 TEST(OutOfMemory, LeavesTheChildThatWasToBeReplaced) {
   auto const context = make<IgmpContextStatus>(nullptr);

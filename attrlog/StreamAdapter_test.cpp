@@ -1,0 +1,249 @@
+// The life of a stream adapter, and the operations that a connection itself never calls.
+
+#include "attrlog/Fixtures.h"
+#include "attrlog/MsgChannel.h"
+#include "framework/attributes/WeakPtr.h"
+
+namespace {
+
+using namespace Bridging::IgmpSnooping;
+using namespace testing;
+using Kivu::IntfId;
+using Kivu::IpAddr;
+using Mox::make;
+using Mox::Ptr;
+using Mox::StreamAdapter;
+using Mox::WeakPtr;
+using Mox::MsgChannel::Mode;
+
+class Adapter : public ConfigTest {
+ protected:
+  Ptr<StreamAdapter> const writer = config->moxNboAttrLogSa(a->out());
+  Ptr<StreamAdapter> const reader = replica->moxNboAttrLogSa(b->out());
+};
+
+TEST_F(Adapter, LeavesWithItsChildAndThatChildsSubtreeOnBothEnds) {
+  IpAddr const address("224.1.1.1");
+  Ptr<IpGroup> const kept = config->vlanConfigIs(10)->ipGroupIs(address);
+  config->globalQuerierConfigIs();
+  drain();
+  WeakPtr<VlanConfig> const atA(config->vlanConfig(10).ptr());
+  WeakPtr<VlanConfig> const atB(replica->vlanConfig(10).ptr());
+  Ptr<VlanConfig> vlan = atA.ptr();
+  Ptr<IpGroup> const keptCopy = atB.ptr()->ipGroup(address);
+
+  // What the child owes goes with it.
+  stall(*a);
+  vlan->maxGroupsIs(5);
+  config->vlanConfigDel(10);
+  config->globalQuerierConfigDel();
+  kept->intfIs(IntfId("Ethernet1"), true);
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 -263", "4 -266"));
+  keptCopy->intfIs(IntfId("Ethernet1"), true);
+  EXPECT_THAT(b->output(), IsEmpty());
+  vlan = nullptr;
+  EXPECT_FALSE(atA.ptr() || atB.ptr());
+  EXPECT_EQ(a->demuxer()->adapters(), 1u);
+  EXPECT_EQ(b->demuxer()->adapters(), 1u);
+}
+
+TEST_F(Adapter, ThatIsWeakLosesItsEntityAndOutlivesIt) {
+  Ptr<HwConfig> entity = hwConfigFactory("hw");
+  Ptr<StreamAdapter> const adapter =
+      entity->moxNboAttrLogSaIs(StreamAdapter::weakFlag, 1, a->out(), nullptr);
+  adapter->doSerializeOrphan();
+  entity = nullptr;
+  EXPECT_FALSE(adapter->moxNotifierEntity());
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("orphan 8", "withdraw 8"));
+}
+
+TEST_F(Adapter, IsOneForEachStream) {
+  EXPECT_EQ(config->moxNboAttrLogSaIs(StreamAdapter::holdFlag, 1, a->out(), nullptr), writer);
+  EXPECT_TRUE(writer->has(StreamAdapter::holdFlag));
+  EXPECT_FALSE(config->moxNboAttrLogSa(b->out()));
+  EXPECT_THROW(config->moxNboAttrLogSaIs(0, 1, nullptr, nullptr), Mox::RangeException);
+  EXPECT_EQ(config->moxNboAttrLogSaDel(a->out()), writer);
+  a->receive(record(6, 260, wire(9u)));
+  EXPECT_EQ(a->demuxer()->strayRecords(), 1u);
+}
+
+TEST_F(Adapter, TakesItsChildrenOffTheOldStreamWhenItIsRemounted) {
+  Ptr<IpGroup> const group = config->vlanConfigIs(10)->ipGroupIs(IpAddr("224.1.1.1"));
+  drain();
+  Link const other;
+  writer->doRemountSelf(other.a->out());
+  group->intfIs(IntfId("Ethernet1"), true);
+  EXPECT_THAT(a->output(), IsEmpty());
+  EXPECT_THAT(other.a->output(), IsEmpty());
+  EXPECT_EQ(a->demuxer()->adapters(), 0u);
+
+  writer->doSerializeOrphan();
+  other.drain();
+  EXPECT_EQ(stateOf(other.b->orphans.at(0)), stateOf(config));
+}
+
+TEST_F(Adapter, HearsNothingWhileItIsAZombie) {
+  writer->moxDoZombieReactors(true);
+  config->robustnessIs(3);
+  writer->moxDoZombieReactors(false);
+  config->immediateLeaveIs(false);
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 268"));
+}
+
+TEST_F(Adapter, WritesAsItsFlagsSay) {
+  for (auto const flag : {StreamAdapter::suppressionFlag, StreamAdapter::syncModePropagationFlag,
+                          StreamAdapter::writableNotificationFlag}) {
+    StreamAdapter::FlagAnchor const silent(*writer, flag, !writer->has(flag));
+    config->robustnessIs(config->robustness() + 1);
+  }
+  EXPECT_THAT(a->output(), IsEmpty());
+
+  writer->flagIs(StreamAdapter::holdFlag, true);
+  config->immediateLeaveIs(false);
+  EXPECT_THAT(a->out()->waiting(), IsEmpty());
+  {
+    // A silent adapter steps aside, and keeps what it owes.
+    StreamAdapter::FlagAnchor const silent(*writer, StreamAdapter::suppressionFlag, true);
+    EXPECT_THAT(a->output(), IsEmpty());
+  }
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 268"));
+
+  writer->flagIs(StreamAdapter::noAnnouncementFlag, true);
+  config->vlanConfigIs(10);
+  EXPECT_THAT(deliver(*a, *b), Contains("4 266"));
+  config->vlanConfigNotify(10);
+  EXPECT_THAT(a->output(), IsEmpty());
+
+  StreamAdapter::IsActiveAnchor const active(reader.ptr());
+  EXPECT_THAT(refusalOf(record(4, 260, wire(9u))), HasSubstr("entity reactor is already active"));
+  EXPECT_TRUE(reader->has(StreamAdapter::activeFlag));
+}
+
+TEST_F(Adapter, AnswersARecordFromAnotherInputWithItsOwnState) {
+  config->vlanConfigIs(10);
+  Ptr<IntfConfig> const intf = config->intfConfigIs(IntfId("Ethernet1"));
+  config->intfRestartQueryTimeIs(1, 5);
+  drain();
+  auto const answer = [&](StreamAdapter& adapter, int id, Wire const& payload) {
+    adapter.handleAttrDeserialization(id, {}, payload.size(), make<Mox::NboAttrLog::In>(payload));
+    return deliver(*a, *b);
+  };
+  auto const recorder = recorderOf(config);
+  EXPECT_THAT(answer(*writer, 260, wire(9u)), ElementsAre("4 260"));
+  EXPECT_THAT(answer(*writer, 270, wire(2u, 9u)), ElementsAre("4 -270"));
+  EXPECT_THAT(answer(*writer, -270, wire(1u)), ElementsAre("4 270"));
+  EXPECT_THAT(answer(*writer, -266, wire(uint16_t{10})), ElementsAre("4 266"));
+  EXPECT_THAT(answer(*writer, 263, idItem(100)), ElementsAre("4 -263"));
+  EXPECT_THAT(answer(*intf->moxNboAttrLogSa(a->out()), 259, chars("\3x")), ElementsAre("12 259"));
+  EXPECT_THAT(recorder->heard(), IsEmpty());
+  EXPECT_EQ(stateOf(replica), stateOf(config));
+}
+
+TEST_F(Adapter, AnnouncesItsChildrenAgainOnRequest) {
+  config->vlanConfigIs(10);
+  config->switchPortIs(IntfId("Ethernet1"), true);
+  drain();
+  writer->moxInstantiateSerialize();
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 -263", "4 266"));
+}
+
+TEST_F(Adapter, SendsAChildThatItsDescriptorAnnounces) {
+  Ptr<VlanConfig> const vlan = config->newVlanConfig(10);
+  vlan->maxGroupsIs(5);
+  auto const announce = [&](char const* name, Ptr<Mox::Entity> const& child) {
+    config->fwkType()->childAttrLogIs(config->fwkType()->type_Attr()->attr(name), child, a->out());
+  };
+  announce("switchPort", vlan);
+  EXPECT_THROW(announce("intfConfig", vlan), Mox::RangeException);
+  EXPECT_THROW(announce("vlanConfig", vlanConfigFactory(20)), Mox::RangeException);
+  EXPECT_THAT(a->output(), IsEmpty());
+  announce("vlanConfig", vlan);
+  expectEqualOnceDrained();
+}
+
+// Odd ids, and the message channel.
+
+/** A replica that two connections know under the odd id 7. */
+class OddId : public LinkTest {
+ protected:
+  OddId() {
+    replica->intfRestartQueryTimeIs(1, 1);
+    replica->intfRestartQueryTimeIs(2, 2);
+    for (auto const& end : {a, b}) {
+      end->follow(replica);
+      end->receive(orphanRecord(Config::moxTable.fullName, wire(replica->name()), 7));
+    }
+  }
+
+  Ptr<Config> const replica = configFactory("snooping");
+};
+
+TEST_F(OddId, MakesASyncModeSweepAndReachTheOtherConnections) {
+  Ptr<StreamAdapter> const other = replica->moxNboAttrLogSa(a->out());
+  b->receive(wire(syncRecord(7, 2), record(7, 270, wire(1u, 1u))));
+  EXPECT_EQ(other->syncMode(), StreamAdapter::SyncMode::resynchronising);
+  b->receive(syncRecord(7, 1));
+  EXPECT_EQ(other->syncMode(), StreamAdapter::SyncMode::synced);
+  EXPECT_EQ(replica->intfRestartQueryTimeMap().count, 1u);
+  EXPECT_THAT(b->output(), IsEmpty());
+  EXPECT_THAT(recordsOf(take(*a)), ElementsAre("7 -270"));
+
+  b->demuxer()->sweepCounterIs(2);
+  b->receive(wire(syncRecord(7, 2), syncRecord(7, 1)));
+  EXPECT_EQ(replica->intfRestartQueryTime(1), 1u);
+}
+
+TEST_F(OddId, FindsTheAdapterOnAMessageChannel) {
+  Ptr<StreamAdapter> const onA = replica->moxNboAttrLogSa(a->out());
+  Ptr<StreamAdapter> const onB = replica->moxNboAttrLogSa(b->out());
+  EXPECT_FALSE(replica->moxNboAttrLogSaForMsgChannel(onB));
+  a->in()->isMsgChannelIs(true);
+  EXPECT_EQ(replica->moxNboAttrLogSaForMsgChannel(onB), onA);
+  EXPECT_FALSE(replica->moxNboAttrLogSaForMsgChannel(onA));
+  EXPECT_EQ(replica->moxNboAttrLogSa(nullptr), onA);
+}
+
+struct Entry : Mox::Dir::Entry {
+  void modeIs(Mode mode) override { modes.push_back(mode); }
+  Ptr<Mox::Entity> entity() const override { return standsFor; }
+
+  std::vector<Mode> modes;
+  Ptr<Mox::Entity> standsFor;
+};
+
+TEST_F(Adapter, TellsTheMessageChannelWhatItApplies) {
+  auto const entry = make<Entry>();
+  auto const constrainer = make<Mox::MsgChannel::Constrainer>();
+  reader->msgChannelIs(entry.ptr());
+  Mox::MsgChannel::constrainerIs(constrainer);
+  auto const listener = listenTo(replica, [&](auto) {
+    EXPECT_EQ(constrainer->deserializingEid().value, 10u);
+    EXPECT_EQ(constrainer->deserializingInParent(), replica.ptr());
+  });
+  config->intfConfigIs(IntfId("Ethernet1"))->profileNameIs("video");
+  drain();
+  Mox::MsgChannel::constrainerIs(nullptr);
+  b->receive(syncRecord(4, 0));
+  EXPECT_THAT(listener->heard(), SizeIs(1));
+  EXPECT_FALSE(constrainer->deserializingEid() || constrainer->deserializingInParent());
+  EXPECT_THAT(entry->modes, ElementsAre(Mode::applied, Mode::applied, Mode::synced));
+}
+
+TEST_F(Adapter, TellsTheEntryInItsDirectoryThatItIsSynced) {
+  struct Dir : Mox::Dir {
+    Dir() : Mox::Dir("dir") {}
+    Ptr<Entry> entry(Mox::Name const& name) const override {
+      return name == "snooping" ? only : nullptr;
+    }
+    Ptr<::Entry> const only = make<::Entry>();
+  };
+  auto const dir = make<Dir>();
+  replica->parentIs(dir);
+  b->receive(syncRecord(4, 1));
+  dir->only->standsFor = replica;
+  b->receive(wire(syncRecord(4, 2), syncRecord(4, 1)));
+  replica->parentIs(nullptr);
+  EXPECT_THAT(dir->only->modes, ElementsAre(Mode::synced));
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// For tests: an allocator that fails on request. It replaces that of the whole program, so one file
+// of a program of its own includes it.
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+
+/** So many more allocations succeed, and so many fail after them. */
+inline size_t goodAllocations = 0;
+inline size_t badAllocations = 0;
+
+// Out of line, or the compiler takes `free` for the wrong partner of `new`.
+[[gnu::noinline]] void* operator new(size_t size, std::nothrow_t const&) noexcept {
+  if (goodAllocations != 0) {
+    --goodAllocations;
+  } else if (badAllocations != 0) {
+    --badAllocations;
+    return nullptr;
+  }
+  return std::malloc(size ? size : 1);
+}
+[[gnu::noinline]] void* operator new(size_t size) {
+  if (void* const memory = operator new(size, std::nothrow)) return memory;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void* operator new[](size_t size, std::nothrow_t const&) noexcept {
+  return operator new(size, std::nothrow);
+}
+[[gnu::noinline]] void* operator new[](size_t size) {
+  return operator new(size);
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+  std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
+  std::free(memory);
+}
+[[gnu::noinline]] void operator delete[](void* memory) noexcept {
+  std::free(memory);
+}
+[[gnu::noinline]] void operator delete[](void* memory, size_t) noexcept {
+  std::free(memory);
+}
+
+/** Runs `action` while every allocation fails, and tells whether it came to its end. */
+template <class Action>
+bool succeedsWithoutMemory(Action action) {
+  bool succeeds = true;
+  goodAllocations = 0;
+  badAllocations = SIZE_MAX;
+  try {
+    action();
+  } catch (std::bad_alloc const&) {
+    succeeds = false;
+  }
+  badAllocations = 0;
+  return succeeds;
+}
