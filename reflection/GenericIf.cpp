@@ -99,6 +99,11 @@ Ptr<GenericIf const> GenericIf::attributeOp(AttributeOp const& op,
   return const_cast<GenericIf*>(this)->attributeOp(op, index, operand);
 }
 
+void const* addressIn(GenericIf const* wrapper, MoxType const& type) {
+  if (!wrapper) GenericIf::throwTypeException(type.name().charPtr());
+  return wrapper->voidPtrIs(&type);
+}
+
 // Lists.
 
 MoxType* GenericIf::List::_fwkType() {

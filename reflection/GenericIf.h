@@ -373,6 +373,9 @@ Ptr<GenericIf> wrap(T const& value) {
   }
 }
 
+/** Asks for `voidPtrIs`. Without a wrapper it raises the type error with the name of `type`. */
+void const* addressIn(GenericIf const* wrapper, MoxType const& type);
+
 /** Gives a copy of the value, or for a class of objects a `Ptr<T>`, which is null for no wrapper.
  *  Nothing is converted: any other type raises the type error. */
 template <class T>
@@ -385,9 +388,8 @@ auto unwrap(GenericIf const* wrapper) {
     if (!found) GenericIf::throwTypeException(wrapper->type()->name().charPtr());
     return found;
   } else {
-    if (!wrapper) GenericIf::throwTypeException(typeOf<T>()->name().charPtr());
-    Value const held = wrapper->heldValue();
-    return *static_cast<T const*>(held.is<T>() ? held.ptr() : wrapper->voidPtrIs(typeOf<T>()));
+    Value const held = wrapper ? wrapper->heldValue() : Value();
+    return *static_cast<T const*>(held.is<T>() ? held.ptr() : addressIn(wrapper, *typeOf<T>()));
   }
 }
 template <class T, class Wrapper>

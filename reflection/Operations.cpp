@@ -114,6 +114,17 @@ class Request {
   bool const isConst_;
 };
 
+/** This is out of line, so that a plain get does not pay for its large frame. */
+[[gnu::noinline, gnu::flatten]] Ptr<GenericIf> answerOfObject(PtrInterface& object,
+                                                              GenericAttr const& attribute,
+                                                              Op::OpId op, GenericIf const* index,
+                                                              GenericIf const* operand,
+                                                              bool isConst) {
+  // A handler may drop the wrapper or move it, while the model's operation still needs the object.
+  ObjectPtr const hold = &object;
+  return Request(object, attribute, op, index, operand, isConst).answer();
+}
+
 }  // namespace
 
 [[gnu::flatten]] Ptr<GenericIf> GenericIfObject::attributeOp(AttributeOp const& op,
@@ -127,9 +138,7 @@ class Request {
   if (op.opId() == Op::get && !index && attribute->isSingle()) {
     return read(object, *attribute, {}, isConst());
   }
-  // A handler may drop the wrapper or move it, while the model's operation still needs the object.
-  ObjectPtr const hold = &object;
-  return Request(object, *attribute, op.opId(), index.ptr(), operand.ptr(), isConst()).answer();
+  return answerOfObject(object, *attribute, op.opId(), index.ptr(), operand.ptr(), isConst());
 }
 
 Ptr<GenericIf> GenericIfValue::attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
