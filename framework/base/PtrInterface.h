@@ -63,8 +63,9 @@ class VFPtrInterface {
   uint32_t word() const { return word_.load(std::memory_order_relaxed); }
   bool hasFlag(uint32_t bit) const { return word() & bit; }
 
-  /** Adds to the count, and returns the new word. */
-  uint32_t referencesAdd(uint32_t n) const {
+  /** Adds to the count, and returns the new word. In a large file the compiler would stop inlining
+   *  this, although the call costs more than the body. */
+  [[gnu::always_inline]] uint32_t referencesAdd(uint32_t n) const {
     if (enableThreadSafePointers) [[unlikely]] {
       return word_.fetch_add(n, std::memory_order_acq_rel) + n;
     }
