@@ -27,14 +27,14 @@ void Demuxer::close() {
   out_->reverseLog()->demuxerIs(nullptr);
   connection_ = nullptr;
   out_ = nullptr;
-  adapters_ = 0;
   flowIns_.clear();
   // No listener is called before every adapter has left, so they find the connection closed.
-  Table const table = std::exchange(table_, {});
-  for (auto const& [id, adapter] : table) adapter->leaveStream();
-  for (auto const& [id, adapter] : table) {
+  std::vector<Ptr<StreamAdapter>> const adapters = table_.takeAll();
+  for (auto const& adapter : adapters) adapter->leaveStream();
+  for (auto const& adapter : adapters) {
+    if (adapter->role() != StreamAdapter::Role::orphan) continue;
     Ptr<Entity> const entity = adapter->moxNotifierEntity();
-    if (!entity || adapter->role() != StreamAdapter::Role::orphan) continue;
+    if (!entity) continue;
     TypeLog const& log = adapter->log();
     contained("the release of an orphan",
               [&] { Roots::deleteChildrenThatCountOwner(*entity, log); });
@@ -125,30 +125,28 @@ StreamAdapter* Demuxer::adapter(Entity const& entity) const {
   return type && type->isReplicated ? StreamAdapter::find(entity, *type, out_) : nullptr;
 }
 
-EntityId Demuxer::newReactor(StreamAdapter& adapter) {
+void Demuxer::newReactor(StreamAdapter& adapter) {
   lastId_.value += EntityId::step;
   reactorIs(lastId_, adapter);
-  return lastId_;
 }
 
 void Demuxer::reactorIs(EntityId id, StreamAdapter& adapter) {
-  bool const isNew = this->adapter(adapter.entityId()) != &adapter;
+  if (table_.find(id)) throwRangeException("an entity id is in use");
   roots_.handleEntityId(id, adapter.log());
-  if (!table_.emplace(id.value, &adapter).second) throwRangeException("an entity id is in use");
-  if (isNew) ++adapters_;
+  EntityId const old = adapter.entityId();
+  table_.idIs(adapter, id);
+  if (old && !old.isGivenHere()) entityIdDel(old);
 }
 
 Ptr<StreamAdapter> Demuxer::reactorDel(EntityId id) {
-  Ptr<StreamAdapter> const found = adapter(id);
+  StreamAdapter* const found = adapter(id);
   if (!found) return nullptr;
-  --adapters_;
   entityIdDel(found->entityId());
   if (found->formerEntityId()) entityIdDel(found->formerEntityId());
-  return found;
+  return table_.adapterDel(*found);
 }
 
 void Demuxer::entityIdDel(EntityId id) {
-  table_.erase(id.value);
   flowInDel(id);
   roots_.handleEntityIdDel(id);
 }

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "attrlog/AdapterTable.h"
 #include "attrlog/Roots.h"
 #include "attrlog/Scheduler.h"
 
@@ -19,7 +20,7 @@ class Demuxer : public PtrInterface {
   // Counters. They still answer after the connection was closed.
 
   /** The entities that are on the connection. */
-  size_t adapters() const { return adapters_; }
+  size_t adapters() const { return table_.count(); }
   /** Numbers that were no constant of their enumeration. They were stored all the same. */
   uint64_t unknownEnums() const { return unknownEnums_; }
   /** Records that were damaged, not allowed, or failed when they were applied. */
@@ -59,20 +60,16 @@ class Demuxer : public PtrInterface {
   void handleWriteFailure(char const* what) noexcept;
 
   /** Null if there is none. */
-  StreamAdapter* adapter(EntityId id) const {
-    auto const found = table_.find(id.value);
-    return found == table_.end() ? nullptr : found->second.ptr();
-  }
+  StreamAdapter* adapter(EntityId id) const { return table_.find(id); }
   StreamAdapter* adapter(Entity const& entity) const;
-  /** Enters an adapter under the next id of this end. */
-  EntityId newReactor(StreamAdapter& adapter);
+  /** Gives an adapter the next id of this end, and enters it. */
+  void newReactor(StreamAdapter& adapter);
   /** Whether this end has given the id, which may have ended since. */
   bool hasGiven(EntityId id) const { return id.isGivenHere() && id <= lastId_; }
-  /** Enters an adapter under an id of the peer. It may have one of this end too. */
+  /** Gives an adapter an id of the peer. If it has one of this end, it answers to both. */
   void reactorIs(EntityId id, StreamAdapter& adapter);
   /** Takes out the adapter that has this id, with all its ids. */
   Ptr<StreamAdapter> reactorDel(EntityId id);
-  void entityIdDel(EntityId id);
 
   /** Raises a range error unless the peer may announce this entity, or a new one, under the id. */
   void needIdFor(Entity const* entity, EntityId id) const;
@@ -88,22 +85,20 @@ class Demuxer : public PtrInterface {
   void flowInDel(EntityId id) { flowIns_.erase(id.value); }
 
  private:
-  using Table = std::unordered_map<uint64_t, Ptr<StreamAdapter>>;
-
   void apply(MsgHeader const& header, In& in);
   void applyToAdapter(StreamAdapter& adapter, MsgHeader const& header, In& in);
   void applyWithdrawal(In& in);
   void callHook(void (Connection::*hook)(Ptr<Entity> const&), Ptr<Entity> const& entity);
+  void entityIdDel(EntityId id);
 
   Connection* connection_ = nullptr;
   Out* out_ = nullptr;
   Name peerName_;
-  Table table_;
+  AdapterTable table_;
   std::unordered_map<uint64_t, FlowIn> flowIns_;
   Roots roots_;
   Scheduler scheduler_{*this};
   EntityId lastId_;
-  size_t adapters_ = 0;
   uint64_t unknownEnums_ = 0;
   uint64_t refusedRecords_ = 0;
   uint64_t strayRecords_ = 0;

@@ -56,22 +56,13 @@ StreamAdapter* StreamAdapter::find(Entity const& entity, TypeTable const& type, 
 }
 
 void StreamAdapter::moxOnInit() {
-  if (id_ || !streamDemuxer()) return;
-  id_ = streamDemuxer()->newReactor(*this);
+  if (!id_ && streamDemuxer()) streamDemuxer()->newReactor(*this);
 }
 
 void StreamAdapter::doEntityIdIs(EntityId id) {
   isSent_ = true;
   Demuxer* const demuxer = streamDemuxer();
-  if (!demuxer || id == id_ || id == formerId_) return;
-  demuxer->reactorIs(id, *this);
-  EntityId const old = std::exchange(id_, id);
-  // The peer may already have taken this end's id, and be writing under it.
-  if (old.isGivenHere()) {
-    formerId_ = old;
-  } else if (old) {
-    demuxer->entityIdDel(old);
-  }
+  if (demuxer && id != id_ && id != formerId_) demuxer->reactorIs(id, *this);
 }
 
 void StreamAdapter::doRemountSelf(Ptr<Out> const& out) {

@@ -18,6 +18,10 @@
 
 namespace Mox {
 
+namespace NboAttrLog {
+class AdapterTable;
+}
+
 class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
  public:
   using Attribute = NboAttrLog::LoggedAttribute;
@@ -203,6 +207,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
  private:
   friend Demuxer;
+  friend NboAttrLog::AdapterTable;
   class Reader;
 
   Entity& entity() const { return *moxNotifierEntity(); }
@@ -240,12 +245,14 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   bool isMarked(Attribute const& a, AnyEntry entry) const;
   void deleteMarked(Attribute const& a);
 
+  // What every record needs stands together.
+  EntityId id_;
+  Ptr<StreamAdapter> nextInTable_;
   TypeLog const& log_;
   Ptr<Out> out_;
   Ptr<MoxNboAttrLogSaAdapter_> notifiee_;
   Ptr<FlowOut> flowOut_;
   PtrInterface* channelEntry_;
-  EntityId id_;
   EntityId formerId_;
   SyncMode syncMode_ = SyncMode::none;
   Role role_ = Role::child;
