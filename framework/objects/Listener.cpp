@@ -190,21 +190,34 @@ class SnapshotIterator {
   Entry* end_;
 };
 
-void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const {
-  Ptr<PtrInterface const> const hold(&notifier);
-  SnapshotIterator const snapshot(*this);
+namespace {
+
+inline void tell(ListRaw::L const& listener, AttributeId id, void const* key) {
+  auto& told = const_cast<ListRaw::L&>(listener);
+  try {
+    Expect const guard(0);
+    told.handleChange(id, key);
+  } catch (...) {
+    told.onNotificationException(id);
+  }
+}
+
+/** Out of line, so that a single listener does not pay for the snapshot's room on the stack. */
+[[gnu::noinline]] void tellAll(ListRaw const& list, AttributeId id, void const* key) {
+  SnapshotIterator const snapshot(list);
   for (SnapshotIterator::Entry& listener : snapshot) {
     // A listener that only the snapshot still holds was dropped by an earlier handler.
-    if (listener->references() > 1) {
-      try {
-        Expect const guard(0);
-        listener->handleChange(id, key);
-      } catch (...) {
-        listener->onNotificationException(id);
-      }
-    }
+    if (listener->references() > 1) tell(*listener, id, key);
     std::exchange(listener, nullptr)->referencesDec();
   }
+}
+
+}  // namespace
+
+void ListRaw::dispatch(PtrInterface const& notifier, AttributeId id, void const* key) const {
+  Ptr<PtrInterface const> const hold(&notifier);
+  if (count > 1) return tellAll(*this, id, key);
+  if (!head->isBeingDisposed()) tell(*Ptr<L const>(head), id, key);
 }
 
 }  // namespace Mox
