@@ -67,7 +67,7 @@ void Demuxer::dispatch(MsgHeader const& header, Bytes payload) {
   in.unreadIs({});
 }
 
-void Demuxer::apply(MsgHeader const& header, In& in) {
+inline void Demuxer::apply(MsgHeader const& header, In& in) {
   if (header.entityId == orphanAddress && header.kind == RecordKind::plain) {
     if (header.attributeId == withdrawalId) return applyWithdrawal(in);
     if (header.attributeId == orphanId) {
@@ -80,7 +80,7 @@ void Demuxer::apply(MsgHeader const& header, In& in) {
   ++strayRecords_;
 }
 
-void Demuxer::applyToAdapter(StreamAdapter& adapter, MsgHeader const& header, In& in) {
+inline void Demuxer::applyToAdapter(StreamAdapter& adapter, MsgHeader const& header, In& in) {
   auto const id = static_cast<AttributeId>(header.attributeId);
   if (header.kind == RecordKind::transactionMarker) {
     adapter.needWritablePeer(id);

@@ -225,6 +225,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   bool mustDefer() const;
   void write(Attribute const& a, Value key);
   void writeScalar(Attribute const& a);
+  void writeEntry(Attribute const& a, Value key);
   void writeDelete(Attribute const& a, Value key);
   void moxHandleSerializeSing(Attribute const& a, Value key, Value value);
   void writeChild(Attribute const& a, Entity& child);

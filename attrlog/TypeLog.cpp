@@ -54,7 +54,11 @@ LoggedAttribute describe(AttrTable const& attribute, TypeTable const& owner) {
 
 // Items.
 
-Item::Item(MoxType const& type) : type_(&type), ops_(type.valueOps()), table_(type.table()) {}
+Item::Item(MoxType const& type)
+    : type_(&type),
+      ops_(type.valueOps()),
+      table_(type.table()),
+      isPlain_(ops_ && !(table_ && table_->kind == TypeKind::enumeration)) {}
 
 uint32_t Item::fixedSize() const {
   bool const isFixed =
@@ -66,19 +70,16 @@ void Item::resolve(Out& out, Value value) const {
   if (isReference() && value.object()) static_cast<Entity*>(value.object())->entityId(&out);
 }
 
-void Item::write(Out& out, Value value) const {
-  if (!isReference()) return value.writeTo(out);
+void Item::writeReference(Out& out, Value value) {
   auto* const entity = static_cast<Entity*>(value.object());
   out << (entity ? entity->entityId(&out).value : uint64_t{0});
 }
 
-AnyValue Item::read(In& in) const {
+AnyValue Item::readChecked(In& in) const {
   if (isReference()) return AnyValue::of<ObjectPtr>(in.nextEntity(*type_));
-  if (table_ && table_->kind == TypeKind::enumeration) {
-    uint32_t const number = ByteIn(in.unread()).nextU32();
-    bool const isKnown = std::ranges::count(table_->constants, number, &EnumConstant::value) != 0;
-    if (!isKnown && in.demuxer()) in.demuxer()->unknownEnumsInc(1);
-  }
+  uint32_t const number = ByteIn(in.unread()).nextU32();
+  bool const isKnown = std::ranges::count(table_->constants, number, &EnumConstant::value) != 0;
+  if (!isKnown && in.demuxer()) in.demuxer()->unknownEnumsInc(1);
   return ops_->fromBytes(in);
 }
 

@@ -4,13 +4,11 @@
 
 #include <vector>
 
-#include "attrlog/Record.h"
+#include "attrlog/Out.h"
 #include "framework/types/TypeTable.h"
 
 namespace Mox::NboAttrLog {
 
-class In;
-class Out;
 class TypeLog;
 
 /** A value, a key or an argument, as an item of a payload. */
@@ -24,20 +22,27 @@ class Item {
   uint32_t fixedSize() const;
 
   /** The id of a reference must be at hand: see `resolve`. */
-  void write(Out& out, Value value) const;
+  void write(Out& out, Value value) const {
+    isReference() ? writeReference(out, value) : value.writeTo(out);
+  }
   /** Gives a referenced entity its id, which may write records and so comes before one is opened.
    */
   void resolve(Out& out, Value value) const;
   /** A number outside its enumeration is kept, and counted by the input's demuxer. */
-  AnyValue read(In& in) const;
+  AnyValue read(In& in) const { return isPlain_ ? ops_->fromBytes(in) : readChecked(in); }
   /** Whether two equal values also agree in the fields that their comparison leaves out. */
   bool isIdentical(Value a, Value b) const;
   bool hasFields() const { return table_ && table_->kind == TypeKind::value; }
 
  private:
+  static void writeReference(Out& out, Value value);
+  AnyValue readChecked(In& in) const;
+
   MoxType const* type_ = nullptr;
   ValueOps const* ops_ = nullptr;
   TypeTable const* table_ = nullptr;
+  /** Neither a reference nor an enumeration, which need a look at the connection. */
+  bool isPlain_ = false;
 };
 
 /** The arguments that an announcement has brought. The usual single one needs no allocation. */

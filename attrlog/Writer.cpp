@@ -49,7 +49,7 @@ void StreamAdapter::doThrowReadOnly(Attribute const& a) const {
                           " attribute: " + a.table->name);
 }
 
-bool StreamAdapter::mustDefer() const {
+inline bool StreamAdapter::mustDefer() const {
   // The peer may be about to delete a child that carries the mark, or to announce it again.
   if (has(transactionMark)) return true;
   // A change must not overtake the copy, or the announcement, that a flow-out still owes.
@@ -74,6 +74,11 @@ FlowOut& StreamAdapter::defer(Attribute const& a, Value key) {
 void StreamAdapter::write(Attribute const& a, Value key) {
   if (a.kind == Attribute::scalar) return writeScalar(a);
   if (a.kind == Attribute::string) return static_cast<void>(moxHandleSerialize(a));
+  writeEntry(a, key);
+}
+
+/** A single child is an entry without a key. */
+void StreamAdapter::writeEntry(Attribute const& a, Value key) {
   if (a.value.isReference()) {
     AnyValue const object = a.table->get(entity(), key);
     return object.object() ? moxHandleSerializeSing(a, key, object) : writeDelete(a, key);

@@ -5,11 +5,6 @@
 
 namespace Mox {
 
-void ByteOut::frontDel(size_t n) {
-  front_ += n;
-  if (front_ == end_) front_ = end_ = memory_.get();
-}
-
 void ByteOut::clear() {
   memory_.reset();
   front_ = end_ = limit_ = nullptr;

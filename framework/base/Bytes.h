@@ -62,7 +62,10 @@ class ByteOut {
   void overwrite(size_t position, uint32_t n) { storeBigEndian(front_ + position, n); }
 
   void truncate(size_t size) { end_ = front_ + size; }
-  void frontDel(size_t n);
+  void frontDel(size_t n) {
+    front_ += n;
+    if (front_ == end_) front_ = end_ = memory_.get();
+  }
   /** Gives the memory back too. */
   void clear();
 
