@@ -30,7 +30,7 @@ class Ptr {
   template <class U>
   requires std::convertible_to<U*, T*> Ptr(ValidPtr<U>&& other)
   noexcept : Ptr(other.ptr()) {}
-  ~Ptr() {
+  [[gnu::always_inline]] ~Ptr() {
     if (p_) p_->referencesDec();
   }
 

@@ -19,7 +19,8 @@ class VFPtrInterface {
   VFPtrInterface(VFPtrInterface const&) = delete;
   VFPtrInterface& operator=(VFPtrInterface const&) = delete;
 
-  void referencesInc() const { referencesAdd(1); }
+  /** In a large file the compiler would stop inlining the counting, although a call costs more. */
+  [[gnu::always_inline]] void referencesInc() const { referencesAdd(1); }
   /** Takes a reference, unless the last one is gone already, and tells whether it did. So a thread
    *  can take up an object that another may be dropping, as long as something keeps the memory. */
   bool referencesIncIfHeld() const {
@@ -63,8 +64,7 @@ class VFPtrInterface {
   uint32_t word() const { return word_.load(std::memory_order_relaxed); }
   bool hasFlag(uint32_t bit) const { return word() & bit; }
 
-  /** Adds to the count, and returns the new word. In a large file the compiler would stop inlining
-   *  this, although the call costs more than the body. */
+  /** Adds to the count, and returns the new word. */
   [[gnu::always_inline]] uint32_t referencesAdd(uint32_t n) const {
     if (enableThreadSafePointers) [[unlikely]] {
       return word_.fetch_add(n, std::memory_order_acq_rel) + n;
@@ -110,7 +110,7 @@ class PtrInterface : public VFPtrInterface {
 
   /** Releases one reference. Returns the `zeroTestBits` of the new word; after a 0 the object may
    *  be gone. */
-  uint32_t referencesDec() const {
+  [[gnu::always_inline]] uint32_t referencesDec() const {
     uint32_t const left = referencesAdd(~0u) & zeroTestBits;
     if (left == 0) [[unlikely]]
       handleZeroRef();
