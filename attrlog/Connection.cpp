@@ -1,5 +1,7 @@
 #include "attrlog/Connection.h"
 
+#include <array>
+
 namespace Mox {
 namespace {
 
@@ -18,7 +20,7 @@ struct Frame {
   size_t payloadSize = 0;
 };
 
-Frame frameOf(Bytes input) {
+inline Frame frameOf(Bytes input) {
   Frame frame;
   if (input.size() < MsgHeader::size) return frame;
   auto const flag = static_cast<uint8_t>(input[MsgHeader::flagAt]);
@@ -38,6 +40,19 @@ MsgHeader headerAt(std::byte const* at) {
           EntityId::fromPeer(swapWords(loadBigEndian<uint64_t>(at + MsgHeader::entityIdAt))),
       .attributeId = static_cast<int32_t>(loadBigEndian<uint32_t>(at + MsgHeader::attributeIdAt)),
       .kind = static_cast<RecordKind>(loadBigEndian<uint32_t>(at + MsgHeader::kindAt))};
+}
+
+/** Takes whole records from the front of the input, as many as fit. Their payloads stay where they
+ * are until more input comes. */
+std::span<Record const> takeRecords(ByteOut& input, std::span<Record> room) {
+  Bytes rest = input.bytes();
+  size_t count = 0;
+  for (Frame frame; count < room.size() && (frame = frameOf(rest)).state == Frame::whole;) {
+    room[count++] = {headerAt(rest.data()), rest.subspan(frame.payloadAt, frame.payloadSize)};
+    rest = rest.subspan(frame.payloadAt + frame.payloadSize);
+  }
+  input.frontDel(input.size() - rest.size());
+  return room.first(count);
 }
 
 }  // namespace
@@ -106,14 +121,17 @@ void Connection::receive(std::span<std::byte const> bytes) {
 
 void Connection::applyRecords() {
   Demuxer& demuxer = out_->demuxer();
-  // A listener may close the connection, or release it, so that only `receive` holds it.
-  while (!isClosed() && references() > 1) {
-    Bytes const input = input_.bytes();
-    Frame const frame = frameOf(input);
-    if (frame.state == Frame::incomplete) return;
-    if (frame.state == Frame::broken) return closeWith("the peer has sent a header that is none");
-    demuxer.dispatch(headerAt(input.data()), input.subspan(frame.payloadAt, frame.payloadSize));
-    input_.frontDel(frame.payloadAt + frame.payloadSize);
+  std::array<Record, 16> batch;
+  for (std::span<Record const> records; !(records = takeRecords(input_, batch)).empty();) {
+    demuxer.prefetch(records);
+    for (Record const& record : records) {
+      demuxer.dispatch(record.header, record.payload);
+      // A listener may close the connection, or release it, so that only `receive` holds it.
+      if (isClosed() || references() == 1) return;
+    }
+  }
+  if (frameOf(input_.bytes()).state == Frame::broken) {
+    closeWith("the peer has sent a header that is none");
   }
 }
 

@@ -55,6 +55,20 @@ void Demuxer::handleWriteFailure(char const* what) noexcept {
 
 // Records.
 
+void Demuxer::prefetch(std::span<Record const> records) const {
+  EntityId last;
+  for (Record const& record : records) {
+    if (record.header.entityId == last) continue;
+    last = record.header.entityId;
+    if (StreamAdapter const* const addressed = adapter(last)) {
+      __builtin_prefetch(addressed);
+      __builtin_prefetch(&addressed->out_);
+      __builtin_prefetch(addressed->rawNotifier());
+      __builtin_prefetch(addressed->notifiee_.ptr());
+    }
+  }
+}
+
 void Demuxer::dispatch(MsgHeader const& header, Bytes payload) {
   In& in = *out_->reverseLog();
   in.unreadIs(payload);

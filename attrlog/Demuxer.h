@@ -41,6 +41,9 @@ class Demuxer : public PtrInterface {
   void open(Connection& connection, Out& out);
   /** Drops every adapter. */
   void close();
+  /** Asks for the memory that these records will need. Among many entities, waiting for that of one
+   *  record after the other would take longer than all the rest. */
+  void prefetch(std::span<Record const> records) const;
   /** Applies one record. Whatever that raises costs this record, and no other. */
   void dispatch(MsgHeader const& header, Bytes payload);
   /** A change was lost for want of memory, so the peer's copy cannot be trusted any more. */

@@ -102,6 +102,12 @@ struct MsgHeader {
   RecordKind kind = RecordKind::plain;
 };
 
+/** A record that has arrived whole. */
+struct Record {
+  MsgHeader header;
+  Bytes payload;
+};
+
 /** An id travels with its low word first, everywhere but in references. */
 constexpr uint64_t swapWords(uint64_t n) {
   return std::rotl(n, 32);
