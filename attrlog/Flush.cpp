@@ -96,9 +96,10 @@ bool StreamAdapter::copyCollection(Attribute const& a, FlowOut& flow) {
   Value const bookmark = flow.bookmark(a);
   if (!bookmark) sendTransactionMarker(a.id, AttrTransactionType::begin, 0);
   auto it = a.table->collection(entity()).begin(bookmark);
+  bool const hasDirtyKeys = flow.dirtyKeys(a) != nullptr;
   while (it) {
     AnyValue const key = it.entry().key();
-    flow.dirtyKeyDel(a, key);
+    if (hasDirtyKeys) flow.dirtyKeyDel(a, key);
     moxHandleSerializeSing(a, key, it.entry().value());
     if (flow.isStopped()) break;
     it.advance();

@@ -16,7 +16,8 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, AttrTransactionType ty
   Attribute const* const a = log_.attribute(id);
   if (!a) return;
   if (type == AttrTransactionType::begin) {
-    a->kind == Attribute::valueCollection ? markEntries(*a) : markChildren(*a, true);
+    a->kind == Attribute::valueCollection ? a->table->collection(entity()).markAll()
+                                          : markChildren(*a, true);
   } else if (type == AttrTransactionType::end) {
     // A single child is not deleted, and would stay silent for ever with its mark.
     a->isCollection() ? deleteMarked(*a) : markChildren(*a, false);
@@ -37,13 +38,6 @@ void StreamAdapter::noteTransaction(AttributeId id, AttrTransactionType type) {
   if (flow->isEmpty()) demuxer.flowInDel(id_);
 }
 
-void StreamAdapter::markEntries(Attribute const& a) {
-  AnyCollection const collection = a.table->collection(entity());
-  if (collection.count() == 0) return;
-  for (auto it = collection.begin(); it; it.advance())
-    it.entry().ptr()->moxMarkedForDeletionIs(true);
-}
-
 /** A child's mark is in its adapter, because other connections have nothing to do with it. */
 void StreamAdapter::markChildren(Attribute const& a, bool on) {
   a.forEachChild(entity(), [&](Entity& child) {
@@ -59,6 +53,7 @@ bool StreamAdapter::isMarked(Attribute const& a, AnyEntry entry) const {
 
 void StreamAdapter::deleteMarked(Attribute const& a) {
   AnyCollection const collection = a.table->collection(entity());
+  if (!a.hasChildren() && !collection.hasMarked()) return;
   // The entries are chosen first. What listeners add meanwhile stays, or this might never end.
   std::vector<AnyCollection::Iterator> stale;
   for (auto it = collection.begin(); it; it.advance()) {

@@ -172,9 +172,26 @@ class MapAccess<Container<Entry, K, V>> {
     }
   }
 
+  static void forEach(void const* map, auto visit) {
+    if constexpr (isHashed) {
+      at(map).forEachUnordered(visit);
+    } else {
+      for (Iterator it(at(map)); it.entry; it.advance()) visit(*it.entry);
+    }
+  }
+  static void markAll(void const* map) {
+    forEach(map, [](PtrInterface const& entry) { entry.moxMarkedForDeletionIs(true); });
+  }
+  static bool hasMarked(void const* map) {
+    bool found = false;
+    forEach(map, [&](PtrInterface const& entry) { found |= entry.moxMarkedForDeletion(); });
+    return found;
+  }
+
  public:
   using Key = K;
-  static constexpr MapOps ops{&count, &version, &find, &start, &advance, &key, &value};
+  static constexpr MapOps ops{&count, &version, &find,    &start,    &advance,
+                              &key,   &value,   &markAll, &hasMarked};
 };
 
 /** What collections of values and of children have in common. */

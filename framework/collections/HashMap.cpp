@@ -1,6 +1,8 @@
 #include "framework/collections/HashMap.h"
 
+#include <array>
 #include <new>
+#include <span>
 
 namespace Mox {
 
@@ -92,6 +94,22 @@ PtrInterface* HashMapGeneric::startAtHash(void const* key, uint32_t reversedHash
     }
   }
   return findNextBucket(bucket);
+}
+
+/** A walk would wait for the memory of each entry in turn. So it asks for many at once: the first
+ * entries of the buckets two steps ahead, and the second ones of those that it asked for last time.
+ */
+void HashMapGeneric::prefetchAfter(int32_t bucket) const {
+  // The entries are gathered without a branch, which would be mispredicted half of the time.
+  std::array<PtrInterface const*, fetchStep> firsts;
+  size_t found = 0;
+  for (PtrInterface const* first : std::span(buckets_ + bucket + fetchStep, fetchStep)) {
+    firsts[found] = first;
+    found += first != nullptr;
+  }
+  for (size_t i = 0; i < found; ++i) __builtin_prefetch(link(firsts[i]).next_);
+  for (auto* first : std::span(buckets_ + bucket + 2 * fetchStep, fetchStep))
+    __builtin_prefetch(first);
 }
 
 /** The entry of the same bucket that follows the place of `entry`. */

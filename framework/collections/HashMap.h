@@ -5,6 +5,7 @@
 // not depend on the number of buckets, and an iterator finds its place again after any change.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <type_traits>
 
@@ -123,17 +124,33 @@ class HashMapGeneric {
   PtrInterface* findNextBucket(int32_t* bucket) const {
     auto const end = static_cast<int32_t>(bucketCount());
     while (++*bucket < end) {
-      if (*bucket + fetchAhead < end) {
-        // A walk waits for the memory of each entry, unless that was prefetched in time. For an
-        // empty bucket the array is prefetched instead, because a branch here would be
-        // mispredicted.
-        PtrInterface* const later = buckets_[*bucket + fetchAhead];
-        void const* const wanted = later ? later : static_cast<void const*>(buckets_);
-        __builtin_prefetch(static_cast<char const*>(wanted) + linkOffset_);
-      }
+      if (*bucket % fetchStep == 0 && *bucket + 3 * fetchStep <= end) prefetchAfter(*bucket);
       if (PtrInterface* const first = buckets_[*bucket]) return first;
     }
     return nullptr;
+  }
+  /** Calls `visit` with each entry, in no particular order and several times as fast as a walk.
+   *  `visit` must leave the map alone. */
+  template <class Visit>
+  void forEachUnordered(Visit visit) const {
+    // A group of chains is followed side by side, so that their entries are fetched at the same
+    // time. Ended chains drop out without a branch, which would often be mispredicted.
+    PtrInterface* chains[fetchStep];
+    for (uint32_t start = 0; start < bucketCount(); start += fetchStep) {
+      size_t left = 0;
+      auto const keep = [&](PtrInterface* entry) {
+        chains[left] = entry;
+        left += entry != nullptr;
+      };
+      uint32_t const end = std::min(start + fetchStep, bucketCount());
+      for (uint32_t bucket = start; bucket < end; ++bucket) keep(buckets_[bucket]);
+      while (size_t const entries = std::exchange(left, 0)) {
+        for (size_t i = 0; i < entries; ++i) {
+          visit(*chains[i]);
+          keep(link(chains[i]).next_);
+        }
+      }
+    }
   }
   /** The entry with the key, or the first one after its place. */
   PtrInterface* startAtHash(void const* key, uint32_t reversedHash, int32_t* bucket) const;
@@ -157,8 +174,8 @@ class HashMapGeneric {
   PtrInterface* bucketHead(uint32_t reversedHash) const { return buckets_[bucketOf(reversedHash)]; }
 
  private:
-  /** How many buckets ahead of a walk the first entry is fetched into the cache. */
-  static constexpr int32_t fetchAhead = 16;
+  /** A walk fetches the entries of so many buckets into the cache at a time. */
+  static constexpr int32_t fetchStep = 32;
   /** Most maps stay tiny, and so never allocate: the built-in bucket takes this many entries. The
    *  first array then has 16 buckets, which spares small maps the steps in between. */
   static constexpr uint32_t builtInRoom = 4;
@@ -171,6 +188,7 @@ class HashMapGeneric {
         reinterpret_cast<char*>(const_cast<PtrInterface*>(entry)) + linkOffset_);
   }
 
+  void prefetchAfter(int32_t bucket) const;
   PtrInterface* after(PtrInterface const* entry) const;
   void unlink(PtrInterface* previous, uint32_t bucket, PtrInterface* entry);
   void relink(PtrInterface* previous, uint32_t bucket, PtrInterface* next);

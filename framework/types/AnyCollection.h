@@ -28,6 +28,8 @@ struct MapOps {
   void (*advance)(void const* map, MapPosition& position);
   AnyValue (*key)(PtrInterface const& entry);
   AnyValue (*value)(PtrInterface const& entry);
+  void (*markAll)(void const* map);
+  bool (*hasMarked)(void const* map);
 };
 
 /** An entry of a collection, or none. It is not counted. */
@@ -60,6 +62,10 @@ class AnyCollection {
   AnyEntry find(Value key) const { return {*ops_, ops_->find(map_, key)}; }
   /** Starts at the key, or at the first entry after its place; without a key at the first entry. */
   inline Iterator begin(Value key = {}) const;
+
+  /** These two set and seek the entries' marks for deletion, much faster than a walk would. */
+  void markAll() const { ops_->markAll(map_); }
+  bool hasMarked() const { return ops_->hasMarked(map_); }
 
  private:
   MapOps const* ops_;
