@@ -54,6 +54,9 @@ TEST(HashMap, KeepsItsOrderAtEverySize) {
       expected.push_back(kept);
     }
     ASSERT_EQ(keys(map), expected) << "step " << step;
+    std::vector<uint32_t> visited;
+    map.forEachUnordered([&](PtrInterface& n) { visited.push_back(static_cast<Number&>(n).key); });
+    ASSERT_TRUE(std::ranges::is_permutation(visited, expected)) << "step " << step;
   }
 }
 

@@ -1,0 +1,82 @@
+// The ordinary way of a change allocates nothing. This is a program of its own, because it replaces
+// the allocator.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "IgmpSnoopingConfig.h"
+#include "IgmpSnoopingStatus.h"
+#include "attrlog/Link.h"
+#include "model/FailingAllocator.h"
+
+namespace {
+
+using namespace Bridging::IgmpSnooping;
+using Kivu::IntfId;
+using Kivu::IpAddr;
+using Mox::Ptr;
+
+size_t allocationsOf(auto action) {
+  goodAllocations = SIZE_MAX;
+  action();
+  return SIZE_MAX - goodAllocations;
+}
+
+TEST(Allocation, NoneToWriteAValueOrAnEntryOrToApplyItWhereItExists) {
+  auto const config = configFactory("snooping");
+  auto const status = syncStatusFactory("status");
+  auto const context = Mox::make<IgmpContextStatus>(nullptr);
+  auto const vlan = config->vlanConfigIs(10);
+  auto const reporter = status->vlanStatusIs(10)
+                            ->negStatusIs(IpAddr("224.1.1.1"))
+                            ->intfStatusIs(IntfId("Ethernet1"))
+                            ->repStatusIs(IpAddr("10.0.0.1"));
+  IpAddr const addr("10.0.0.2");
+  struct {
+    char const* what;
+    Ptr<Mox::Entity> root;
+    std::function<void(uint32_t)> change;
+  } const cases[] = {
+      {"a number", config, [&](uint32_t n) { config->robustnessIs(n + 10); }},
+      {"an enumeration of a child", config,
+       [&](uint32_t n) { vlan->enabledIs(n % 2 ? vlanStateDefault : vlanStateDisabled); }},
+      {"a value with fields", status,
+       [&](uint32_t n) { reporter->modeIs(IgmpV3ModeState(Ombu::Igmp::filterModeInclude, n)); }},
+      {"a counter", context, [&](uint32_t) { context->newIgmpReportInc(1); }},
+      {"an entry", status, [&](uint32_t n) { reporter->srcIs(addr, n); }},
+      {"an ordered entry", context, [&](uint32_t n) { context->groupListIs(addr, n % 2); }},
+  };
+  for (auto const& [what, root, change] : cases) {
+    SCOPED_TRACE(what);
+    Link const link;
+    link.a->publish(root);
+    link.drain();
+    // The first change makes the entry, and the buffers have their size after it.
+    change(1);
+    link.drain();
+
+    EXPECT_EQ(allocationsOf([&, &change = change] { change(2); }), 0u);
+    Mox::Bytes record;
+    EXPECT_EQ(allocationsOf([&] { record = link.a->output(); }), 0u);
+    EXPECT_NE(stateOf(link.b->orphans.at(0)), stateOf(root));
+    EXPECT_EQ(allocationsOf([&] { link.b->receive(record); }), 0u);
+    EXPECT_EQ(allocationsOf([&] { link.a->outputDel(record.size()); }), 0u);
+    EXPECT_EQ(stateOf(link.b->orphans.at(0)), stateOf(root));
+  }
+}
+
+TEST(Allocation, ANewEntryCostsNoMoreThanWithoutAConnection) {
+  auto const alone = configFactory("snooping");
+  auto const published = configFactory("snooping");
+  Link const link;
+  link.a->publish(published);
+  link.drain();
+  size_t const forTheEntry = allocationsOf([&] { alone->intfRestartQueryTimeIs(1, 1); });
+  // This also shows that the library's allocations are counted.
+  EXPECT_GT(forTheEntry, 0u);
+  EXPECT_EQ(allocationsOf([&] { published->intfRestartQueryTimeIs(1, 1); }), forTheEntry);
+  EXPECT_EQ(allocationsOf([&] { published->intfRestartQueryTimeDel(1); }), 0u);
+}
+
+}  // namespace
