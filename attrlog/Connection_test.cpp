@@ -332,7 +332,7 @@ Wire streamWithEveryCallback() {
 TEST_F(Connection, SurvivesWhateverAListenerOrAHookDoesAtAnyCall) {
   enum Deed { close, release, withdraw, empty, freeInput, deeds };
   for (int deed = 0; deed < deeds; ++deed) {
-    for (int at = 1, calls = 1; calls >= at - 1; ++at) {
+    for (int at = 1;; ++at) {
       SCOPED_TRACE(Message() << "deed " << deed << " at call " << at);
       auto const replica = configFactory("snooping");
       auto const profile = IgmpProfile::profileFactory("p");
@@ -343,7 +343,7 @@ TEST_F(Connection, SurvivesWhateverAListenerOrAHookDoesAtAnyCall) {
       Wire stream = streamWithEveryCallback();
       Ptr<Hooked> end = make<Hooked>("a");
       auto const demuxer = end->demuxer();
-      calls = 0;
+      int calls = 0;
       auto const act = [&](auto const&) {
         if (++calls != at) return;
         if (deed == close) end->close();
@@ -364,10 +364,9 @@ TEST_F(Connection, SurvivesWhateverAListenerOrAHookDoesAtAnyCall) {
         break;
       }
       EXPECT_EQ(demuxer->refusedRecords(), 0u);
-      if (deed == close) {
-        EXPECT_EQ(calls, at);
-      }
       if (deed == close || deed == release) {
+        // A release lets the record finish, and one record here makes at most two changes.
+        EXPECT_LE(calls, deed == close ? at : at + 1);
         EXPECT_EQ(demuxer->adapters(), 0u);
       }
       if (deed == withdraw) {

@@ -63,6 +63,18 @@ TEST_F(Flush, HoldsUpNothingForWhatNeverRests) {
   expectEqualOnceDrained();
 }
 
+TEST_F(Flush, CallsARootSyncedThatNeverRests) {
+  reconnect();
+  a->capacityIs(1);
+  a->publish(config);
+  for (uint32_t turn = 0; turn < 60; ++turn) {
+    config->robustnessIs(turn);
+    config->restartQueryIntervalIs(turn);
+    deliver(*a, *b, 1);
+  }
+  EXPECT_THAT(b->synced, SizeIs(1));
+}
+
 // Children.
 
 TEST_F(Flush, SendsAChildWholeUnlessItsOwnMutatorAnnouncesIt) {
@@ -74,6 +86,15 @@ TEST_F(Flush, SendsAChildWholeUnlessItsOwnMutatorAnnouncesIt) {
   // A new entry does not count as a write, so this child looks untouched.
   config->newVlanConfig(20)->newRouterIntf(IntfId("Ethernet1"), true);
   config->vlanConfigNotify(20);
+  expectEqualOnceDrained();
+
+  // A listener fills the child and flushes while the mutator is still announcing it.
+  auto const listener = listenTo(config, [&](auto) {
+    config->vlanConfig(30)->maxGroupsIs(5);
+    drain();
+  });
+  stall(*a);
+  config->vlanConfigIs(30);
   expectEqualOnceDrained();
 }
 

@@ -282,6 +282,14 @@ TEST_F(Pieces, AreDroppedOnlyByAFirstPieceOrAMarkerOfTheirOwn) {
   EXPECT_EQ(copy->forceDisabledReason(), "");
 }
 
+TEST_F(Pieces, AreFreedWithTheirEntity) {
+  Mox::EntityId const id = Mox::EntityId::fromPeer(4);
+  b->receive(piece(first, "a"));
+  EXPECT_TRUE(b->demuxer()->flowIn(id));
+  b->receive(withdrawalRecord(4));
+  EXPECT_FALSE(b->demuxer()->flowIn(id));
+}
+
 TEST_F(Pieces, GrowTo16MiBAndNoFurther) {
   std::string const half(512 * 1024, 'x');
   auto const fill = [&] {

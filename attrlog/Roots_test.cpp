@@ -85,6 +85,14 @@ TEST_P(StatusTest, ArrivesBeforeAfterAndWithoutItsConfiguration) {
   }
 }
 
+TEST_P(StatusTest, GoesOnInTheFlushThatSendsWhatItWaitsFor) {
+  a->capacityIs(1 << 20);
+  a->publish(status);
+  a->publish(config);
+  b->receive(a->output());
+  EXPECT_THAT(b->synced, SizeIs(2));
+}
+
 TEST_P(StatusTest, KeepsItsIdentityOverAReconnectOnlyIfItsConfigurationIsFollowed) {
   replicateBoth();
   Ptr<IgmpContextStatus> const before = statusCopy->contextStatus(10);
@@ -153,6 +161,8 @@ TEST_P(StatusTest, FollowsAConfigurationThatIsWithdrawnAndPublishedAgain) {
   expectStatusFollows();
   config->contextConfigDel(20);
   a->publish(config);
+  // The context that stayed on the connection ends under its old id before it is a child again.
+  EXPECT_THAT(deliver(*a, *b), Contains(StartsWith("withdraw")).Times(1));
   expectStatusFollows();
   EXPECT_TRUE(refersToReplica(10));
   EXPECT_EQ(stateOf(configCopy), stateOf(config));
@@ -269,6 +279,17 @@ TEST_F(References, PublishTheTopmostAncestorAndOutliveIt) {
   collection->querierConfigDelAll();
   drain();
   EXPECT_EQ(a->demuxer()->adapters() + b->demuxer()->adapters(), 2u);
+}
+
+TEST_F(References, DoNotPublishAnAncestorThatIsDying) {
+  Ptr<Igmp::QuerierConfig> parent = Igmp::querierConfigFactory("v10");
+  Ptr<Querier> const child = parent->ombuQuerierConfigIs("q");
+  auto const heir = listenTo(parent, [&](auto) { collection->querierConfigIs(10, child); });
+  heir->isWeakReferenceIs(true);
+  parent = nullptr;
+  drain();
+  EXPECT_THAT(b->orphans, ElementsAre(copy->querierConfig(10)));
+  EXPECT_EQ(b->demuxer()->adapters(), 2u);
 }
 
 TEST_F(References, DoNotBringBackAnOrphanThatThePeerHasLetGo) {
