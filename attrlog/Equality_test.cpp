@@ -335,14 +335,16 @@ class Chain {
 
   // Changes.
 
-  /** Faults show where many changes meet, so for a while most go to a few attributes: to any, or to
-   *  those that make and break references. */
+  /** Faults show where many changes meet, so for a while most go to a few attributes: to those that
+   *  make and break references, or to those of a few types. */
   void chooseFavourites() {
     favourites_.clear();
-    if (random_.oneIn(3)) {
-      while (favourites_.size() < 8) favourites_.push_back(random_.oneOf(targets_));
-    } else {
-      addWithSurroundings(random_.oneOf(referringTypes()));
+    if (random_.oneIn(2)) return addWithSurroundings(random_.oneOf(referringTypes()));
+    while (favourites_.size() < 10) {
+      TypeTable const* const type = random_.oneOf(replicatedTypes());
+      if (!TypeLog::of(*type->descriptor)->hasTransactions()) continue;
+      for (int i = 0; i < 4; ++i) addOneOf(type);
+      addOwners(type);
     }
   }
   std::vector<TypeTable const*> referringTypes() const {
@@ -361,12 +363,15 @@ class Chain {
     }
   }
   void addOwnersAndContent(TypeTable const* type) {
+    addOneOf(type);
+    addOwners(type);
+  }
+  void addOneOf(TypeTable const* type) {
     std::vector<Target> content;
     for (Target const& target : targets_) {
       if (target.type == type) content.push_back(target);
     }
     if (!content.empty()) favourites_.push_back(random_.oneOf(content));
-    addOwners(type);
   }
   void addOwners(TypeTable const* type) {
     for (Target const& target : targets_) {
@@ -555,7 +560,7 @@ TEST_P(Replicas, AreEqualAfterAnything) {
 
 auto seeds() {
   uint32_t first = 1;
-  uint32_t last = 16;
+  uint32_t last = 24;
   char const* const chosen = std::getenv("SEEDS");
   if (chosen && std::sscanf(chosen, "%u-%u", &first, &last) == 1) last = first;
   return testing::Range(first, last + 1);
