@@ -1,7 +1,8 @@
 // Equal after anything: every logged attribute of every replicated type is changed at random on A,
 // between stalls, capacities, cuts, withdrawals and reconnects, while B follows A and C follows B.
 //
-// SEEDS=1000-4999 or SEEDS=1234 in the environment runs other seeds than the usual ones.
+// Each run is named after its seed. `SEEDS=1000-4999 ./Equality_test` runs others than the usual
+// ones, and `SEEDS=1234 MOX_TRACE=RandomChanges/0 ./Equality_test` tells the history of one.
 
 #include <gtest/gtest.h>
 

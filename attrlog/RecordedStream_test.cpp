@@ -10,7 +10,7 @@
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingStatus.h"
 #include "ProxyTypes.h"
-#include "attrlog/Link.h"
+#include "attrlog/Wire.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ using Mox::Ptr;
 
 struct Record {
   int line;
-  std::vector<std::byte> bytes;
+  Wire bytes;
 };
 
 struct Step {
@@ -29,14 +29,14 @@ struct Step {
   std::vector<Record> records{};
 };
 
-std::vector<std::byte> bytesOf(std::string const& hex) {
-  std::vector<std::byte> bytes;
+Wire bytesOf(std::string const& hex) {
+  Wire bytes;
   std::istringstream words(hex);
   for (std::string word; words >> word;) {
-    size_t const star = std::min(word.find('*'), word.size());
-    size_t const times = star == word.size() ? 1 : std::stoul(word.substr(star + 1));
-    for (size_t i = 0; i < star; i += 2) {
-      bytes.insert(bytes.end(), times, std::byte(std::stoi(word.substr(i, 2), nullptr, 16)));
+    size_t const star = word.find('*');
+    Wire const once = fromHex(word.substr(0, star));
+    for (size_t n = star == word.npos ? 1 : std::stoul(word.substr(star + 1)); n > 0; --n) {
+      bytes.insert(bytes.end(), once.begin(), once.end());
     }
   }
   return bytes;
@@ -74,8 +74,7 @@ class RecordedStream : public testing::Test, public Link {
     for (Record const& record : step.records) {
       Mox::Bytes const output = writer.output();
       Mox::Bytes const written = output.first(std::min(output.size(), record.bytes.size()));
-      ASSERT_EQ(std::vector(written.begin(), written.end()), record.bytes)
-          << "line " << record.line;
+      ASSERT_EQ(Wire(written.begin(), written.end()), record.bytes) << "line " << record.line;
       writer.outputDel(written.size());
       reader.receive(record.bytes);
     }

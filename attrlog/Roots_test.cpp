@@ -174,6 +174,25 @@ TEST_P(StatusTest, FollowsAConfigurationThatIsWithdrawnAndPublishedAgain) {
   EXPECT_EQ(status->contextStatus(20)->config()->flushNonce(), 7u);
 }
 
+TEST_P(StatusTest, IsMadeAnewIfItIsAnnouncedRightAfterItsConfigurationWasWithdrawn) {
+  Ptr<IgmpContextConfig> const context = config->contextConfigDel(10);
+  replicateBoth();
+  a->withdraw(context);
+  status->contextStatusNotify(10);
+  expectStatusFollows();
+}
+
+TEST_P(StatusTest, IsAnnouncedAgainAsARootIfItsConfigurationIsWithdrawn) {
+  Ptr<IgmpContextConfig> const context = config->contextConfigDel(10);
+  Ptr<IgmpContextStatus> const root = status->contextStatusDel(10);
+  a->publish(root);
+  drain();
+  a->withdraw(context);
+  context->robustnessIs(7);
+  drain();
+  EXPECT_EQ(stateOf(copyOf(*root, *a, *b)), stateOf(root));
+}
+
 /** The usual division of work: `b` configures, and `a` publishes a status that refers to its
  *  replica of the configuration. */
 using StatusBack = StatusTest;
