@@ -100,6 +100,7 @@ PtrInterface* HashMapGeneric::startAtHash(void const* key, uint32_t reversedHash
  * entries of the buckets two steps ahead, and the second ones of those that it asked for last time.
  */
 void HashMapGeneric::prefetchAfter(int32_t bucket) const {
+  if (static_cast<uint32_t>(bucket + 3 * fetchStep) > bucketCount()) return;
   // The entries are gathered without a branch, which would be mispredicted half of the time.
   std::array<PtrInterface const*, fetchStep> firsts;
   size_t found = 0;

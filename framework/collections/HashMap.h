@@ -123,11 +123,19 @@ class HashMapGeneric {
   /** The first entry of the next bucket that has one; moves `bucket` there. */
   PtrInterface* findNextBucket(int32_t* bucket) const {
     auto const end = static_cast<int32_t>(bucketCount());
-    while (++*bucket < end) {
-      if (*bucket % fetchStep == 0 && *bucket + 3 * fetchStep <= end) prefetchAfter(*bucket);
-      if (PtrInterface* const first = buckets_[*bucket]) return first;
+    int32_t next = *bucket + 1;
+    if (next + 2 < end) {
+      // Every other bucket is empty, so a branch on that would be mispredicted all the time.
+      int const oneIsEmpty = !buckets_[next];
+      int const twoAreEmpty = oneIsEmpty & !buckets_[next + 1];
+      int const threeAreEmpty = twoAreEmpty & !buckets_[next + 2];
+      next += oneIsEmpty + twoAreEmpty + threeAreEmpty;
     }
-    return nullptr;
+    while (next < end && !buckets_[next]) ++next;
+    bool const beginsStep = (next ^ *bucket) >= fetchStep;
+    if (beginsStep) prefetchAfter(next & -fetchStep);
+    *bucket = next;
+    return next < end ? buckets_[next] : nullptr;
   }
   /** Calls `visit` with each entry, in no particular order and several times as fast as a walk.
    *  `visit` must leave the map alone. */
@@ -174,7 +182,7 @@ class HashMapGeneric {
   PtrInterface* bucketHead(uint32_t reversedHash) const { return buckets_[bucketOf(reversedHash)]; }
 
  private:
-  /** A walk fetches the entries of so many buckets into the cache at a time. */
+  /** A walk fetches the entries of so many buckets into the cache at a time. A power of two. */
   static constexpr int32_t fetchStep = 32;
   /** Most maps stay tiny, and so never allocate: the built-in bucket takes this many entries. The
    *  first array then has 16 buckets, which spares small maps the steps in between. */
