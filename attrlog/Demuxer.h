@@ -2,8 +2,8 @@
 // that arrives to the one that it is addressed to.
 #pragma once
 
+#include <map>
 #include <mutex>
-#include <unordered_map>
 
 #include "attrlog/AdapterTable.h"
 #include "attrlog/Roots.h"
@@ -98,7 +98,8 @@ class Demuxer : public PtrInterface {
   Out* out_ = nullptr;
   Name peerName_;
   AdapterTable table_;
-  std::unordered_map<uint64_t, FlowIn> flowIns_;
+  /** Few: about one for each level of a tree that is on its way. */
+  std::map<uint64_t, FlowIn> flowIns_;
   Roots roots_;
   Scheduler scheduler_{*this};
   EntityId lastId_;

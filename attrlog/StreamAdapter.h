@@ -241,6 +241,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   void sweep();
   void noteTransaction(AttributeId id, AttrTransactionType type);
+  void markEntries(Attribute const& a);
   void markChildren(Attribute const& a, bool on);
   bool isMarked(Attribute const& a, AnyEntry entry) const;
   void deleteMarked(Attribute const& a);

@@ -16,8 +16,7 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, AttrTransactionType ty
   Attribute const* const a = log_.attribute(id);
   if (!a) return;
   if (type == AttrTransactionType::begin) {
-    a->kind == Attribute::valueCollection ? a->table->collection(entity()).markAll()
-                                          : markChildren(*a, true);
+    a->kind == Attribute::valueCollection ? markEntries(*a) : markChildren(*a, true);
   } else if (type == AttrTransactionType::end) {
     // A single child is not deleted, and would stay silent for ever with its mark.
     a->isCollection() ? deleteMarked(*a) : markChildren(*a, false);
@@ -38,6 +37,11 @@ void StreamAdapter::noteTransaction(AttributeId id, AttrTransactionType type) {
   if (flow->isEmpty()) demuxer.flowInDel(id_);
 }
 
+void StreamAdapter::markEntries(Attribute const& a) {
+  a.table->collection(entity()).forEachUnordered(
+      [](AnyEntry entry) { entry.ptr()->moxMarkedForDeletionIs(true); });
+}
+
 /** A child's mark is in its adapter, because other connections have nothing to do with it. */
 void StreamAdapter::markChildren(Attribute const& a, bool on) {
   a.forEachChild(entity(), [&](Entity& child) {
@@ -45,7 +49,7 @@ void StreamAdapter::markChildren(Attribute const& a, bool on) {
   });
 }
 
-bool StreamAdapter::isMarked(Attribute const& a, AnyEntry entry) const {
+inline bool StreamAdapter::isMarked(Attribute const& a, AnyEntry entry) const {
   if (!a.hasChildren()) return entry.ptr()->moxMarkedForDeletion();
   StreamAdapter const* const adapter = adapterOf(a, static_cast<Entity&>(*entry.value().object()));
   return !adapter || adapter->has(transactionMark);
@@ -53,7 +57,10 @@ bool StreamAdapter::isMarked(Attribute const& a, AnyEntry entry) const {
 
 void StreamAdapter::deleteMarked(Attribute const& a) {
   AnyCollection const collection = a.table->collection(entity());
-  if (!a.hasChildren() && !collection.hasMarked()) return;
+  // Mostly nothing is left to delete, and to find that out needs no order.
+  bool hasMarked = false;
+  collection.forEachUnordered([&](AnyEntry entry) { hasMarked |= isMarked(a, entry); });
+  if (!hasMarked) return;
   // The entries are chosen first. What listeners add meanwhile stays, or this might never end.
   std::vector<AnyCollection::Iterator> stale;
   for (auto it = collection.begin(); it; it.advance()) {

@@ -172,26 +172,17 @@ class MapAccess<Container<Entry, K, V>> {
     }
   }
 
-  static void forEach(void const* map, auto visit) {
+  static void forEach(void const* map, void (*visit)(PtrInterface&, void*), void* context) {
     if constexpr (isHashed) {
-      at(map).forEachUnordered(visit);
+      at(map).forEachUnordered([=](PtrInterface& entry) { visit(entry, context); });
     } else {
-      for (Iterator it(at(map)); it.entry; it.advance()) visit(*it.entry);
+      for (Iterator it(at(map)); it.entry; it.advance()) visit(*it.entry, context);
     }
-  }
-  static void markAll(void const* map) {
-    forEach(map, [](PtrInterface const& entry) { entry.moxMarkedForDeletionIs(true); });
-  }
-  static bool hasMarked(void const* map) {
-    bool found = false;
-    forEach(map, [&](PtrInterface const& entry) { found |= entry.moxMarkedForDeletion(); });
-    return found;
   }
 
  public:
   using Key = K;
-  static constexpr MapOps ops{&count, &version, &find,    &start,    &advance,
-                              &key,   &value,   &markAll, &hasMarked};
+  static constexpr MapOps ops{&count, &version, &find, &start, &advance, &key, &value, &forEach};
 };
 
 /** What collections of values and of children have in common. */

@@ -28,8 +28,8 @@ struct MapOps {
   void (*advance)(void const* map, MapPosition& position);
   AnyValue (*key)(PtrInterface const& entry);
   AnyValue (*value)(PtrInterface const& entry);
-  void (*markAll)(void const* map);
-  bool (*hasMarked)(void const* map);
+  void (*forEach)(void const* map, void (*visit)(PtrInterface& entry, void* context),
+                  void* context);
 };
 
 /** An entry of a collection, or none. It is not counted. */
@@ -62,10 +62,16 @@ class AnyCollection {
   AnyEntry find(Value key) const { return {*ops_, ops_->find(map_, key)}; }
   /** Starts at the key, or at the first entry after its place; without a key at the first entry. */
   inline Iterator begin(Value key = {}) const;
-
-  /** These two set and seek the entries' marks for deletion, much faster than a walk would. */
-  void markAll() const { ops_->markAll(map_); }
-  bool hasMarked() const { return ops_->hasMarked(map_); }
+  /** Calls `visit` with each `AnyEntry`, in no particular order and several times as fast as a
+   * walk. `visit` must leave the collection alone. */
+  template <class Visit>
+  void forEachUnordered(Visit visit) const {
+    auto call = [&](PtrInterface& entry) { visit(AnyEntry(*ops_, &entry)); };
+    ops_->forEach(
+        map_,
+        [](PtrInterface& entry, void* context) { (*static_cast<decltype(call)*>(context))(entry); },
+        &call);
+  }
 
  private:
   MapOps const* ops_;
