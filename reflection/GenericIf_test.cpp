@@ -4,6 +4,7 @@
 #include "reflection/GenericIf.h"
 
 #include <malloc.h>
+#include <pthread.h>
 
 #include <thread>
 
@@ -335,16 +336,24 @@ TEST(Factories, ReadEveryTextBackAndSurviveEveryPartOfIt) {
 }
 
 TEST(WrapperMemory, IsGivenBackAtTheEndOfAThread) {
-  auto const runThread = [] {
-    std::thread([] {
-      std::vector<Wrapper> wrappers(40);
-      for (Wrapper& wrapper : wrappers) wrapper = wrap(7u);
-    }).join();
+  auto const useWrappers = [](void*) {
+    std::vector<Wrapper> wrappers(40);
+    for (Wrapper& wrapper : wrappers) wrapper = wrap(7u);
   };
-  runThread();
-  size_t const before = mallinfo2().uordblks;
-  for (int n = 0; n < 100; ++n) runThread();
-  EXPECT_LT(mallinfo2().uordblks, before + 100 * sizeof(GenericIfValue));
+  pthread_key_t cleanUp;
+  ASSERT_EQ(pthread_key_create(&cleanUp, useWrappers), 0);
+  std::function<void()> const threads[] = {
+      [&] { useWrappers(nullptr); },
+      // This thread makes its first wrapper when its `thread_local` variables are gone.
+      [&] { pthread_setspecific(cleanUp, &cleanUp); },
+  };
+  for (auto const& thread : threads) {
+    std::thread(thread).join();
+    size_t const before = mallinfo2().uordblks;
+    for (int n = 0; n < 100; ++n) std::thread(thread).join();
+    EXPECT_LT(mallinfo2().uordblks, before + 100 * sizeof(GenericIfValue));
+  }
+  pthread_key_delete(cleanUp);
 }
 
 }  // namespace

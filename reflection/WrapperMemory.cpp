@@ -1,5 +1,11 @@
 // The memory of wrappers. Most of them live for one statement, so each thread keeps the blocks of a
 // few that it has dropped for the next ones that it makes.
+//
+// Nothing here is `thread_local`. The fast model of such variables takes from a small reserve of
+// the process, without which `dlopen` refuses the library. And their destructors do not run for a
+// thread that makes its first wrapper while it is ending.
+
+#include <pthread.h>
 
 #include <algorithm>
 
@@ -31,41 +37,52 @@ struct Block {
 
 struct Spares {
   Block* first = nullptr;
-  /** It is 0 while there is no `Keeper` that would free the blocks. */
-  uint32_t room = 0;
+  uint32_t room = sparesPerThread;
 };
 
-// This model spares each access a call into the dynamic linker.
-[[gnu::tls_model("initial-exec")]] constinit thread_local Spares spares;
+void freeSpares(void* ofThread) {
+  auto* const spares = static_cast<Spares*>(ofThread);
+  while (spares->first) ::operator delete(std::exchange(spares->first, spares->first->next));
+  delete spares;
+}
 
-/** Lets a thread keep blocks, and frees them at its end. `Spares` does not do that itself, because
- *  each access to a variable with a destructor first asks whether it was constructed. */
-struct Keeper {
-  Keeper() { spares.room = sparesPerThread; }
-  ~Keeper() {
-    spares.room = 0;
-    while (spares.first) ::operator delete(std::exchange(spares.first, spares.first->next));
-  }
-};
+/** Gives null if the process has no key or no memory left. */
+[[gnu::noinline]] Spares* sparesByKey() {
+  static pthread_key_t key;
+  static bool const hasKey = pthread_key_create(&key, freeSpares) == 0;
+  if (!hasKey) return nullptr;
+  if (void* const known = pthread_getspecific(key)) return static_cast<Spares*>(known);
+  auto* const spares = new (std::nothrow) Spares;
+  if (pthread_setspecific(key, spares) == 0) return spares;
+  delete spares;
+  return nullptr;
+}
 
-[[gnu::noinline]] void* newBlock(size_t size) {
-  void* const block = ::operator new(std::max(size, blockSize));
-  thread_local Keeper const keeper;
-  return block;
+// The thread that loads the library mostly does all the work, so it finds its blocks without a
+// call. They stay until the process ends.
+void const* const loadingThread = __builtin_thread_pointer();
+constinit Spares sparesOfLoadingThread;
+
+Spares* sparesOfThisThread() {
+  return __builtin_thread_pointer() == loadingThread ? &sparesOfLoadingThread : sparesByKey();
 }
 
 }  // namespace
 
 void* GenericIf::operator new(size_t size) {
-  if (size > blockSize || !spares.first) return newBlock(size);
-  ++spares.room;
-  return std::exchange(spares.first, spares.first->next);
+  Spares* const spares = sparesOfThisThread();
+  if (size > blockSize || !spares || !spares->first) {
+    return ::operator new(std::max(size, blockSize));
+  }
+  ++spares->room;
+  return std::exchange(spares->first, spares->first->next);
 }
 
 void GenericIf::operator delete(void* memory, size_t size) {
-  if (size > blockSize || spares.room == 0) return ::operator delete(memory);
-  --spares.room;
-  spares.first = ::new (memory) Block{spares.first};
+  Spares* const spares = sparesOfThisThread();
+  if (size > blockSize || !spares || spares->room == 0) return ::operator delete(memory);
+  --spares->room;
+  spares->first = ::new (memory) Block{spares->first};
 }
 
 }  // namespace Mox
