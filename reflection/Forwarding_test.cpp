@@ -90,7 +90,8 @@ TEST_F(Forwarding, IsSwitchedOffAndOnAlsoAfterARevival) {
   wrapper->moxDoZombieReactors(false);
   EXPECT_TRUE(hears());
   wrapper->hasNotificationActiveIs(false);
-  EXPECT_FALSE(hears());
+  wrapper->moxDoZombieReactors(false);
+  EXPECT_FALSE(hears()) << "a wrapper that is not marked is not revived";
   wrapper->hasNotificationActiveIs(true);
   EXPECT_TRUE(hears());
 

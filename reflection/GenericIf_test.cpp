@@ -153,6 +153,7 @@ TEST(GenericIf, KeepsItsObjectAndSharesItWithAClone) {
   EXPECT_EQ(textOf(get(vlan, "vlanId")), "10");
   EXPECT_TRUE(clone->isConst());
   EXPECT_EQ(unwrap<VlanConfig>(clone), unwrap<VlanConfig>(vlan));
+  EXPECT_FALSE(wrap(config)->clone()->isConst() || wrap(7u)->clone()->isConst());
 
   Wrapper const list = listOf({vlan});
   EXPECT_EQ(ptrCast<GenericIf::List_>(list->clone())->list().head->value, vlan);
@@ -327,6 +328,10 @@ TEST(Factories, ReadEveryTextBackAndSurviveEveryPartOfIt) {
       EXPECT_EQ(read->isConst(), n == 1);
       EXPECT_EQ(read->strRep(), text);
       EXPECT_EQ(read->heldValue(), original->heldValue());
+      // The interface of a port key takes all the rest of its text.
+      if (type != Proxy::PortKey::_fwkType()) {
+        EXPECT_THROW(type->genericIf(text + ")", false), RangeException) << "junk is refused";
+      }
       for (uint32_t length = 0; length < text.length(); ++length) {
         EXPECT_THAT(refusal([&] { type->genericIf(text.substr(0, length), false); }),
                     testing::AnyOf("", testing::StartsWith("range ")));

@@ -120,6 +120,10 @@ TEST_F(Walk, UsesNoWrapperAgainThatAClientHoldsOrHasMarked) {
   it.iterObj()->moxDoZombieReactors(true);
   EXPECT_TRUE(it.iterKey()->hasNotificationActive());
   EXPECT_FALSE(it.iterObj()->moxMarkedForDeletion());
+
+  auto const client = RecordingClient::of(it.iterKey());
+  it.iterKey();
+  EXPECT_EQ(client->references(), 1u) << "the client has gone with its wrapper";
 }
 
 TEST_F(Walk, KeepsItsCollectionWhenTheWrapperMovesOnAndStaysAtItsEnd) {
@@ -127,6 +131,7 @@ TEST_F(Walk, KeepsItsCollectionWhenTheWrapperMovesOnAndStaysAtItsEnd) {
   for (uint32_t const n : {1, 2, 3}) ask(mover, "group", Op::set, wrap(IpAddr(n)), wrap(true));
   Iterator it = begin("router");
   it = mover->attributeIteratorConst(130);
+  EXPECT_TRUE(it.owner() == mover && it.attributeId() == 130);
   mover->objIs(make<Ombu::Igmp::GroupList>().ptr());
   EXPECT_THAT(restOf(it), testing::UnorderedElementsAre(1, 2, 3));
 
