@@ -322,8 +322,7 @@ class GenericIfObject : public GenericIf {
   ObjectPtr object_;
 };
 
-/** The wrapper of an entity. Beside its type's attributes it reads `name`, `parent` and `version`.
- */
+/** The wrapper of an entity also reads `name`, `parent` and `version`. */
 class GenericIfEntity : public GenericIfObject {
  public:
   using GenericIfObject::GenericIfObject;

@@ -25,7 +25,7 @@ class GenericIfException : public Exception {
       : Exception(std::move(message)), kind_(kind), name_(std::move(name)), opId_(opId) {}
 
   Kind kind() const { return kind_; }
-  /** Of the attribute, the parameter or the type that the error is about. */
+  /** The name of the attribute, the parameter or the type that the error is about. */
   String8 const& name() const { return name_; }
   /** The op that is not supported; 0 for the other kinds. */
   int32_t opId() const { return opId_; }

@@ -92,8 +92,7 @@ class GenericType {
   ListRaw& (*listeners_)(PtrInterface const&) = nullptr;
   std::vector<GenericAttr> attributes_;
   std::vector<GenericAttr const*> byId_;
-  /** A hash table whose size is a power of two. A name stands in the first free slot from its own.
-   */
+  /** This hash table has a power of two of slots. A name takes the first free one from its own. */
   std::vector<NameSlot> byName_;
   uint32_t slotMask_ = 0;
 };

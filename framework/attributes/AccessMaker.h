@@ -33,10 +33,11 @@ namespace Access {
 template <class T>
 concept PointsToObject = std::is_convertible_v<T, Ptr<PtrInterface const>>;
 
-/** The type as which a `T` is passed: all pointers to objects are one. */
+/** The type that a `Value` holds for a `T`: every pointer to an object becomes an `ObjectPtr`. */
 template <class T>
 using Passed = std::conditional_t<PointsToObject<T>, ObjectPtr, std::remove_cvref_t<T>>;
 
+/** Turns the result of an accessor into an `AnyValue`. */
 template <class T>
 AnyValue give(T value) {
   if constexpr (std::is_pointer_v<T>) {
@@ -58,7 +59,8 @@ X* objectOf(Value value) {
   return object;
 }
 
-/** A copy, because a handler may destroy the given value while the operation still needs it. */
+/** Turns a `Value` into an argument of an accessor. It makes a copy, because a handler may destroy
+ *  the given value while the operation still needs it. */
 template <class Parameter, class T = std::remove_cvref_t<Parameter>>
 T take(Value value) {
   if constexpr (std::is_pointer_v<T>) {
@@ -85,7 +87,7 @@ AnyValue callWith(Function const& function, Arguments arguments) {
   }
 }
 
-/** The parts of the type of a member. */
+/** Tells the class and the result type of a pointer to a member, and calls a member function. */
 template <class Member>
 struct Signature;
 template <class T, class X>
@@ -116,6 +118,7 @@ decltype(auto) use(Instance o, Args&&... args) {
   return std::invoke(member, o.as<X>(), std::forward<Args>(args)...);
 }
 
+/** Makes the `MapOps` of a `HashMap` or a `RbTreeMap`. */
 template <class Map>
 class MapAccess;
 
@@ -185,7 +188,7 @@ class MapAccess<Container<Entry, K, V>> {
   static constexpr MapOps ops{&count, &version, &find, &start, &advance, &key, &value, &forEach};
 };
 
-/** What collections of values and of children have in common. */
+/** Makes the operations that collections of values and of children have in common. */
 template <auto map, auto getter, auto deleter>
 constexpr AttrAccess collectionAccess() {
   using Map = MapAccess<ResultOf<map>>;
@@ -207,6 +210,8 @@ constexpr AttrAccess collectionAccess() {
 }
 
 }  // namespace Access
+
+// Each function below makes the operations for one kind of attribute.
 
 /** A single value or reference, with its mutator if it has one. */
 template <auto getter, auto setter = nullptr>

@@ -1,4 +1,4 @@
-// A collection whose keys and elements are known at run time only, hashed or ordered.
+// A view of a hashed or ordered collection whose types are known at run time only.
 //
 //   for (auto it = attribute.collection(object).begin(); it; it.advance()) {
 //     print(it.entry().key(), it.entry().value());
@@ -11,9 +11,9 @@
 
 namespace Mox {
 
-/** The place of a walk, in the terms of the containers' own iterators. */
+/** Where a walk stands: the fields from which the container's own iterator is made again. */
 struct MapPosition {
-  /** Null at the end. */
+  /** The entry is null at the end. */
   ObjectPtr entry;
   uint32_t version = 0;
   int32_t bucket = -1;
@@ -32,13 +32,13 @@ struct MapOps {
                   void* context);
 };
 
-/** An entry of a collection, or none. It is not counted. */
+/** Points to an entry of a collection, or to none. It does not keep the entry alive. */
 class AnyEntry {
  public:
   AnyEntry(MapOps const& ops, PtrInterface* entry) : ops_(&ops), entry_(entry) {}
 
   explicit operator bool() const { return entry_ != nullptr; }
-  /** The key as it is stored. */
+  /** Gives the stored key, which may differ from an equal one by which the entry was found. */
   AnyValue key() const { return ops_->key(*entry_); }
   /** The value, the child, or the object that is referred to. */
   AnyValue value() const { return ops_->value(*entry_); }
@@ -50,7 +50,7 @@ class AnyEntry {
   PtrInterface* entry_;
 };
 
-/** Does not keep the collection's owner alive, and neither do its iterators. */
+/** Neither the view nor its iterators keep the owner of the collection alive. */
 class AnyCollection {
  public:
   class Iterator;
@@ -78,13 +78,13 @@ class AnyCollection {
   void const* map_;
 };
 
-/** Holds its entry, and survives every change of the collection. */
+/** An iterator keeps its entry alive, and survives every change of the collection. */
 class AnyCollection::Iterator {
  public:
-  /** False at the end. */
+  /** Tells whether the iterator stands on an entry. */
   explicit operator bool() const { return static_cast<bool>(position_.entry); }
   AnyEntry entry() const { return {*collection_.ops_, position_.entry.ptr()}; }
-  /** Stays at the end. */
+  /** An iterator that is at the end stays there. */
   void advance() { collection_.ops_->advance(collection_.map_, position_); }
 
  private:

@@ -14,7 +14,7 @@ class Instance {
   Instance(PtrInterface const& object) : ptr_(const_cast<PtrInterface*>(&object)) {}
   Instance(Value const& value) : ptr_(const_cast<void*>(value.ptr())) {}
 
-  /** Unchecked: an attribute is only used with instances of the type in whose table it stands. */
+  /** The cast is not checked: an attribute is only used with instances of its own type. */
   template <class X>
   X& as() const {
     if constexpr (std::is_base_of_v<PtrInterface, X>) {
@@ -28,22 +28,22 @@ class Instance {
   void* ptr_;
 };
 
-/** Of a constructor, a function, or the creation of a child, in the order of the parameters. */
+/** The values that a constructor, a function or a creation is given, one for each parameter. */
 using Arguments = std::span<Value const>;
 
-/** An operation that the attribute does not have is null. `key` is empty but for a collection. */
+/** An operation that the attribute does not have is null. Only a collection takes a `key`. */
 struct AttrAccess {
   ValueOps const* valueOps = nullptr;
   ValueOps const* keyOps = nullptr;
   AnyValue (*get)(Instance, Value key) = nullptr;
   void (*set)(Instance, Value key, Value value) = nullptr;
   AnyValue (*del)(Instance, Value key) = nullptr;
-  /** Of a derived key: the key that an object would have which is made with these arguments. */
+  /** Only a derived key has this. It computes the key from the argument that it is derived from. */
   AnyValue (*derive)(Arguments) = nullptr;
   /** Calls a function, or the mutator that makes a child. */
   AnyValue (*call)(Instance, Arguments) = nullptr;
   AnyCollection (*collection)(Instance) = nullptr;
-  /** The getter gives a const object, which its `AnyValue` does not tell. */
+  /** The getter returns a pointer to const. An `AnyValue` forgets that, so it is noted here. */
   bool givesConstObject = false;
 };
 

@@ -16,40 +16,40 @@ namespace Mox {
 struct ModuleTable;
 struct TypeTable;
 
-/** What an attribute is. Its flag words in the schema follow from it, see Registration.cpp. */
+/** What an attribute is. Registration.cpp derives the schema's flag words from the kind. */
 enum class AttrKind : uint8_t {
   value,
-  /** Has a hand-written getter, which the stored value never feeds. */
+  /** The getter is written by hand, and the mutator only tells the listeners of a change. */
   computed,
-  /** Written by the mutator of another attribute. */
+  /** A value without a mutator or a handler. The mutator of another attribute writes it. */
   silent,
   reference,
   valueMap,
   referenceMap,
   childMap,
   child,
-  /** Constructor arguments; followed ones are held through a listener and may change. */
+  /** The next five are constructor arguments. A listener holds a followed one, which may change. */
   argument,
   referenceArgument,
   followedReference,
   pointerArgument,
   followedPointer,
-  /** The enclosing object. */
+  /** The constructor argument that is the object around this one. */
   owner,
   derivedKey,
   constant,
   readOnly,
-  /** An attribute of another object. */
+  /** Stands for an attribute of a child, or of an object that is referred to. */
   alias,
   /** The text from which a value is built. */
   textArgument,
-  /** A part of such a value. */
+  /** A field of a value that is built from a text. */
   part,
   activity,
   function,
-  /** Replaces a function of the framework. */
+  /** A function of the framework that the class overrides. Only the schema has it. */
   frameworkFunction,
-  /** No attribute, but a type that is declared between them. */
+  /** The row is no attribute, but a type that is declared among the attributes. */
   nestedType,
 };
 
@@ -66,25 +66,26 @@ struct ArgumentTable {
   /** The name of the type as the schema spells it. */
   char const* typeName;
   TypeGetter type;
-  /** Of an object: a client may not pass none. The tables themselves let that through. */
+  /** Access by name refuses a missing object for this parameter. The table's operations do not. */
   bool isRequired = false;
 };
 using ArgumentTables = std::initializer_list<ArgumentTable>;
 
+/** One row of a type's table: an attribute, and the operations on it. */
 struct AttrTable {
   AttributeId id;
   char const* name;
   AttrKind kind;
   uint8_t traits = 0;
-  /** Of an element, where the attribute is a collection; the result of a function. */
+  /** For a collection this is the type of an element, and for a function that of the result. */
   TypeGetter valueType = nullptr;
   TypeGetter keyType = nullptr;
   /** The attribute of the children that is their key. */
   char const* elementKey = nullptr;
-  /** What a client is told that it has left out when it gives no key. Null for the usual name. */
+  /** The name in the error for a missing key, where the model gives one with `indexed as`. */
   char const* indexName = nullptr;
   ArgumentTables arguments{};
-  /** As the model writes it. */
+  /** The initial value, as the model writes it. */
   char const* initial = nullptr;
   AttrAccess access{};
   TypeTable* nested = nullptr;
@@ -95,18 +96,18 @@ struct AttrTable {
   bool isCollection() const { return access.collection != nullptr; }
   bool ownsObjects() const { return kind == AttrKind::child || kind == AttrKind::childMap; }
 
-  // The operations are those of the class, and count and notify as they do. The kind tells which of
-  // them an attribute has. A value of a wrong type raises an error before anything changes.
+  // These operations call the class's own accessors, which count and notify. The kind tells which
+  // of them an attribute has. A value of a wrong type raises an error before anything changes.
 
-  /** Without a key for a single attribute. An absent key gives the default value, or no object. */
+  /** Only a collection takes a key. An absent key gives the type's zero, or no object. */
   AnyValue get(Instance o, Value key = {}) const { return access.get(o, key); }
   void set(Instance o, Value value) const { access.set(o, {}, value); }
   void set(Instance o, Value key, Value value) const { access.set(o, key, value); }
-  /** Returns what was there. */
+  /** Returns the value or the child that was removed. */
   AnyValue del(Instance o, Value key = {}) const { return access.del(o, key); }
-  /** The child with these arguments, made if there is none. */
+  /** Returns the child with these arguments, and makes it if there is none. */
   ObjectPtr create(Instance o, Arguments given) const { return call(o, given).object(); }
-  /** The result of a function, empty if it has none. */
+  /** Calls a function. The result is empty if the function returns nothing. */
   AnyValue call(Instance o, Arguments given) const { return access.call(o, given); }
   AnyCollection collection(Instance o) const { return access.collection(o); }
   /** The key that a notification of this attribute points to, empty if there is none. */
@@ -122,23 +123,23 @@ enum class TypeKind : uint8_t { entity, object, value, enumeration };
 
 struct TypeTable {
   char const* fullName;
-  /** Without the namespace, but with the classes around a nested type. */
+  /** The name without its namespace, but with the classes around a nested type. */
   char const* localName;
   TypeKind kind;
   ModuleTable* module;
   uint32_t size;
   TypeGetter base = nullptr;
-  /** The key under which collections keep objects of this type. */
+  /** The type of the key under which collections keep these objects. */
   TypeGetter keyType = nullptr;
   bool isReplicated = false;
-  /** The listeners of an object. Null for a type that nobody can listen to. */
+  /** Gives the listeners of an object. It is null for a type that nobody can listen to. */
   ListRaw& (*listeners)(PtrInterface const& object) = nullptr;
   ArgumentTables arguments{};
   /** Makes an object or a value from its arguments. Null for objects that are written by hand. */
   AnyValue (*construct)(Arguments) = nullptr;
-  /** Hosts may make one that has no owner. */
+  /** Hosts may make an object of this type that has no owner. */
   bool hasFactory = false;
-  /** The descriptor makes one from a name alone. */
+  /** The descriptor's `newEntity` makes an entity from a name alone. */
   bool isCreatedByName = false;
   std::span<AttrTable> attributes{};
   /** An attribute that is numbered in order stands in the row `id - idOfFirstRow`. */
@@ -146,19 +147,19 @@ struct TypeTable {
   std::span<EnumConstant const> constants{};
   ValueOps const* valueOps = nullptr;
 
-  /** Built at the first call of `fwkType()`. */
+  /** The first call of `fwkType()` builds the descriptor. */
   MoxType* descriptor = nullptr;
 
   /** The descriptor. The first call for a type of the module declares the whole module. */
   MoxType* fwkType() { return descriptor ? descriptor : firstFwkType(); }
   char const* shortName() const;
-  /** Null for an unknown id. */
+  /** Gives null for an unknown id. */
   AttrTable const* attribute(AttributeId id) const {
     size_t const row = id - idOfFirstRow;
     bool const isInItsRow = id != 0 && row < attributes.size() && attributes[row].id == id;
     return isInItsRow ? &attributes[row] : findAttribute(id);
   }
-  /** Searches, so it is for code that runs once. Null for an unknown name. */
+  /** Gives null for an unknown name. It searches, so it is for code that runs once. */
   AttrTable const* attribute(std::string_view name) const;
 
  private:
@@ -166,7 +167,7 @@ struct TypeTable {
   AttrTable const* findAttribute(AttributeId id) const;
 };
 
-/** Null for an object of a class that the model does not describe. */
+/** Gives null for an object of a class that the model does not describe. */
 inline TypeTable const* tableOf(PtrInterface const& object) {
   return object.fwkType()->table();
 }
@@ -174,22 +175,22 @@ inline TypeTable const* tableOf(PtrInterface const& object) {
 [[noreturn]] void throwWrongObject(PtrInterface const& given, MoxType const& wanted);
 [[noreturn]] void throwWrongArgumentCount();
 
-/** The text form of a value of a value type: its fields by name. Without fields there is none. */
+/** Writes a value of the model as a text that names its fields. Without fields it is empty. */
 String8 valueText(TypeTable const& type, void const* value);
-/** Reads that form into a value that holds the defaults. Fields may stand in any order, or be
- * missing. */
+/** Reads such a text into a value that holds the defaults. Fields may stand in any order, or be
+ *  missing. */
 void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
                String8::IteratorConst const& end);
 
-/** The byte form of a value of a value type: its fields in order. Reading raises a range error for
- * a field that is no constant of its enumeration. */
+/** The bytes of a value of the model are those of its fields, in order. Reading raises a range
+ * error for a field that is no constant of its enumeration. */
 ByteOut& writeValue(TypeTable const& type, void const* value, ByteOut& out);
 void readValue(TypeTable const& type, void* value, ByteIn& in);
 
-/** The number of a constant, or a range error that names the enumeration. */
+/** Gives the number of a constant, or raises a range error that names the enumeration. */
 uint32_t enumInstance(TypeTable const& type, uint32_t number);
 uint32_t enumInstance(TypeTable const& type, String8 const& name);
-/** The name of a constant; any other number behind the enumeration's name. */
+/** Gives the name of a constant, and for any other number a text such as `VlanState(7)`. */
 String8 enumString(TypeTable const& type, uint32_t value);
 
 /** A block of types in one namespace. Nested types are not among them. */
@@ -207,8 +208,7 @@ struct ModuleTable {
 
   /** Declares the module to the introspection reactor, once, and only while introspection is on. */
   void registerSchema();
-  /** What the load of the library does for the module: its type nodes, attribute handles and
-   * schema. */
+  /** Builds the module's descriptors, looks up its attribute handles, and registers its schema. */
   void load();
 };
 

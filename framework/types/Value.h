@@ -20,6 +20,13 @@ class AnyValue;
 
 using ObjectPtr = Ptr<PtrInterface>;
 
+/** Tells the types that `Builtin` describes. Any other would only fail when the host is linked. */
+template <class T>
+inline constexpr bool isBuiltin =
+    std::is_same_v<T, bool> || std::is_same_v<T, uint8_t> || std::is_same_v<T, uint16_t> ||
+    std::is_same_v<T, uint32_t> || std::is_same_v<T, double> || std::is_same_v<T, String8> ||
+    std::is_same_v<T, void*>;
+
 /** The descriptor of a C++ type: a built-in one, an enumeration, or a class of the model. */
 template <class T>
 MoxType* typeOf() {
@@ -30,27 +37,29 @@ MoxType* typeOf() {
   } else if constexpr (requires { T::_fwkType(); }) {
     return T::_fwkType();
   } else {
+    static_assert(isBuiltin<T>,
+                  "a number is uint8_t, uint16_t, uint32_t or double, a text String8");
     return Builtin<T>::_fwkType();
   }
 }
 
-/** What can be done with the values of one type. Its address tells the type. */
+/** What can be done with the values of one type. The address of this table identifies the type. */
 struct ValueOps {
   TypeGetter type;
   uint32_t size;
   AnyValue (*initial)();
   AnyValue (*fromText)(String8::IteratorConst& it, String8::IteratorConst const& end);
-  /** Null, as `write` is, for a type without a byte form. */
+  /** This and `write` are null for a type without a byte form. */
   AnyValue (*fromBytes)(ByteIn& in) = nullptr;
 
   // `Value` and `AnyValue` call the rest.
   void (*write)(ByteOut& out, void const* value) = nullptr;
   void (*copy)(void* result, void const* value);
-  /** Null where there is nothing to destroy. */
+  /** This is null for a type that needs no destructor. */
   void (*destroy)(void* value) = nullptr;
   String8 (*text)(void const* value);
   bool (*equal)(void const* a, void const* b);
-  /** Null for types that have no order, and no hash. */
+  /** `less` is null for a type without an order, and `reversedHash` for one without a hash. */
   bool (*less)(void const* a, void const* b) = nullptr;
   uint32_t (*reversedHash)(void const* value) = nullptr;
 };
@@ -66,7 +75,7 @@ inline constexpr ValueOps const& valueOps = ValueOpsOf<T>::ops;
 class Value {
  public:
   Value() = default;
-  /** For an address that is known to hold such a value, like the key of a notification. */
+  /** The address must hold a value of that type, as the key of a notification does. */
   Value(ValueOps const& ops, void const* address) : ops_(&ops), ptr_(const_cast<void*>(address)) {}
   template <class T>
   static Value of(T const& value) {
@@ -94,7 +103,7 @@ class Value {
 
   String8 text() const { return ops_->text(ptr_); }
   void writeTo(ByteOut& out) const { ops_->write(out, ptr_); }
-  /** Compares as the type does. Values of two types differ. */
+  /** Uses the type's own equality. Values of different types are never equal. */
   bool operator==(Value const& other) const {
     return ops_ == other.ops_ && (!ops_ || ops_->equal(ptr_, other.ptr_));
   }
@@ -111,7 +120,7 @@ class Value {
   [[noreturn]] static void throwWrongType(ValueOps const* given, ValueOps const& wanted);
 };
 
-/** Holds one value, or none. Only a value that is larger than any of today's model is allocated. */
+/** Holds one value, or none. It allocates only for a value that is larger than `room`. */
 class AnyValue : public Value {
  public:
   AnyValue() {}
