@@ -28,6 +28,11 @@ Announcement readSections(In& in) {
   return announcement;
 }
 
+bool isOwnerType(Entity const& entity, TypeLog const& childLog) {
+  auto const attributes = TypeLog::of(*entity.fwkType())->attributes();
+  return std::ranges::count(attributes, &childLog, &LoggedAttribute::childLog) != 0;
+}
+
 }  // namespace
 
 void throwReadOnlyPeer(String8 const& fullName, Name const& peerName) {
@@ -138,8 +143,11 @@ void Roots::sendWithdrawal(EntityId id) {
 }
 
 void Roots::sendOwedWithdrawals() {
-  for (; !disowned_.empty() && demuxer_.out().hasRoom(); disowned_.erase(disowned_.begin())) {
-    sendWithdrawal(*disowned_.begin());
+  // The peer hears first what is missing here, and then what was refused for that reason.
+  for (std::set<EntityId>* const ids : {&disowned_, &refused_}) {
+    for (; !ids->empty() && demuxer_.out().hasRoom(); ids->erase(ids->begin())) {
+      sendWithdrawal(*ids->begin());
+    }
   }
 }
 
@@ -149,7 +157,14 @@ void Roots::resendReferences() {
     for (EntityId const id : referrers_) {
       StreamAdapter* const referrer = demuxer_.adapter(id);
       if (!referrer || !referrer->moxNotifierEntity()) continue;
-      if (isMadeFromWithdrawn(*referrer)) staleRoots.emplace_back(referrer);
+      if (Entity const* const argument = withdrawnArgumentOf(*referrer)) {
+        // A former child that counts its owner stays, or an owner could never be withdrawn.
+        if (isOwnerType(*argument, referrer->log())) {
+          outdated_.insert(id);
+        } else {
+          staleRoots.emplace_back(referrer);
+        }
+      }
       for (LoggedAttribute const& a : referrer->log().attributes()) {
         if (a.hasReferences()) resendReferences(*referrer, a);
       }
@@ -159,18 +174,16 @@ void Roots::resendReferences() {
   }
 }
 
-/** A former child that counts its owner is passed over, or an owner could never be withdrawn. */
-bool Roots::isMadeFromWithdrawn(StreamAdapter const& root) const {
-  if (root.role() != Role::published || !root.isAnnounced()) return false;
+/** The constructor argument of a root of this end that was withdrawn alive, or null. */
+Entity const* Roots::withdrawnArgumentOf(StreamAdapter const& root) const {
+  if (root.role() != Role::published || !root.isAnnounced()) return nullptr;
   ArgumentLog const& arguments = root.log().constructorArguments();
   for (size_t i = 0; i < arguments.count(); ++i) {
     if (!arguments.isReference(i)) continue;
     PtrInterface const* const object = arguments.of(*root.moxNotifierEntity(), i).object();
-    if (!withdrawnAlive_.contains(object)) continue;
-    auto const attributes = TypeLog::of(*object->fwkType())->attributes();
-    if (!std::ranges::count(attributes, &root.log(), &LoggedAttribute::childLog)) return true;
+    if (withdrawnAlive_.contains(object)) return static_cast<Entity const*>(object);
   }
-  return false;
+  return nullptr;
 }
 
 /** A constructor argument cannot change, so the peer has to make the entity anew. */
@@ -221,8 +234,9 @@ void Roots::sendSyncModes() {
 Ptr<Entity> Roots::readAnnouncement(In& in) {
   Announcement const announcement = readSections(in);
   Name const typeName = ByteIn(announcement.type).nextString();
-  if (flags_ & StreamAdapter::readOnlyPeerFlag)
+  if (flags_ & StreamAdapter::readOnlyPeerFlag) {
     throwReadOnlyPeer(typeName, demuxer_.out().peerName());
+  }
   MoxType const* const type = MoxType::typeNode(typeName);
   TypeLog const* const log = type ? TypeLog::of(*type) : nullptr;
   if (!log) throwRangeException("there is no replicated type " + typeName);
@@ -230,7 +244,7 @@ Ptr<Entity> Roots::readAnnouncement(In& in) {
   EntityId const id = in.nextEntityId();
   if (!demuxer_.adapter(id)) demuxer_.needIdFor(nullptr, id);
   in.unreadIs(announcement.arguments);
-  Ptr<Entity> const announced = type->newEntity(&in, flags_, 1, nullptr);
+  Ptr<Entity> const announced = readEntity(in, *type, id);
 
   if (StreamAdapter const* const bound = demuxer_.adapter(id)) {
     Entity const* const entity = bound->moxNotifierEntity();
@@ -247,6 +261,17 @@ Ptr<Entity> Roots::readAnnouncement(In& in) {
   return replica ? nullptr : announced;
 }
 
+Ptr<Entity> Roots::readEntity(In& in, MoxType const& type, EntityId id) {
+  uint64_t const crossed = crossedReferences_;
+  try {
+    return type.newEntity(&in, flags_, 1, nullptr);
+  } catch (RangeException const&) {
+    // The peer would go on writing to an entity that this end has never made.
+    if (crossedReferences_ != crossed && !demuxer_.adapter(id)) refused_.insert(id);
+    throw;
+  }
+}
+
 Entity* Roots::replicaFor(Entity const& announced, TypeLog const& log) const {
   auto const found = std::ranges::find_if(followed_, [&](Ptr<Entity> const& replica) {
     return tableOf(*replica) == &log.table() && !demuxer_.adapter(*replica) &&
@@ -256,15 +281,22 @@ Entity* Roots::replicaFor(Entity const& announced, TypeLog const& log) const {
 }
 
 void Roots::handleWithdrawal(StreamAdapter& adapter) {
-  // What the peer refuses to hold of this end's entities is not pressed on it again.
-  if (adapter.isNamedHere() && !adapter.entityId().isGivenHere()) {
+  Ptr<StreamAdapter> const hold(&adapter);
+  EntityId const id = adapter.entityId();
+  // An earlier withdrawal may be the reason for this one.
+  if (id.isGivenHere()) resendReferences();
+  if (!adapter.nboAttrLogOut()) return;
+  // What the peer has chosen not to hold of this end's entities is not pressed on it again.
+  if (adapter.isNamedHere() && (!id.isGivenHere() || outdated_.contains(id))) {
     withdrawnAlive_.insert(adapter.moxNotifierEntity());
   }
   letGo(adapter);
 }
 
 void Roots::handleUnknownReference(EntityId id) {
-  if (demuxer_.hasGiven(id)) disowned_.insert(id);
+  if (!demuxer_.hasGiven(id)) return;
+  disowned_.insert(id);
+  ++crossedReferences_;
 }
 
 void Roots::letGo(StreamAdapter& adapter) {
@@ -301,6 +333,7 @@ void Roots::handleEntityId(EntityId id, TypeLog const& log) {
 void Roots::handleEntityIdDel(EntityId id) {
   referrers_.erase(id);
   unsynced_.erase(id);
+  outdated_.erase(id);
 }
 
 void Roots::clear() {
@@ -308,6 +341,8 @@ void Roots::clear() {
   referrers_.clear();
   withdrawnAlive_.clear();
   disowned_.clear();
+  refused_.clear();
+  outdated_.clear();
   // The end of a replica calls its listeners, which may come back here.
   auto const replicas = std::move(followed_);
 }

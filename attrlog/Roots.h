@@ -32,7 +32,7 @@ class Roots {
   /** Whether that is still to be done for what the attribute holds: a child with its arguments, or
    *  the reference itself. */
   bool refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const;
-  /** Sends those of `handleUnknownReference`, as far as there is room. */
+  /** Sends the withdrawals that crossed references have made necessary, as far as there is room. */
   void sendOwedWithdrawals();
   /** Tells the peer that the roots which were published since the last call are there whole. */
   void sendSyncModes();
@@ -61,9 +61,10 @@ class Roots {
   void announce(Entity& root, TypeLog const& log, bool isWeak);
   void sendWithdrawal(EntityId id);
   void letGo(StreamAdapter& adapter);
+  Ptr<Entity> readEntity(In& in, MoxType const& type, EntityId id);
   Entity* replicaFor(Entity const& announced, TypeLog const& log) const;
   void resendReferences(StreamAdapter& referrer, LoggedAttribute const& a);
-  bool isMadeFromWithdrawn(StreamAdapter const& root) const;
+  Entity const* withdrawnArgumentOf(StreamAdapter const& root) const;
   void announceAgain(StreamAdapter& root);
 
   Demuxer& demuxer_;
@@ -77,6 +78,12 @@ class Roots {
   std::unordered_set<PtrInterface const*> withdrawnAlive_;
   /** Ids of this end that have ended, and that the peer has still used in a reference. */
   std::set<EntityId> disowned_;
+  uint64_t crossedReferences_ = 0;
+  /** Ids of the peer whose announcements had such a reference. */
+  std::set<EntityId> refused_;
+  /** Roots of this end whose former owner was withdrawn, so the peer may have had to refuse them.
+   */
+  std::set<EntityId> outdated_;
 };
 
 /** The error for a peer that writes although it may not. */

@@ -255,6 +255,24 @@ TEST_P(StatusBack, ArrivesAndLeavesNothingIfItCrossesTheDeletionOfItsConfigurati
   EXPECT_EQ(b->demuxer()->adapters(), 4u);
 }
 
+TEST_P(StatusBack, ArrivesIfItsDeletedConfigurationCrossesTheWithdrawalOfTheOwner) {
+  status->contextStatusDel(10);
+  configCopy->contextConfigIs(10);
+  configCopy->contextConfigIs(20);
+  a->follow(config);
+  b->publish(configCopy);
+  replicate(status, statusCopy);
+  Ptr<IgmpContextConfig> const deleted = config->contextConfig(10);
+  configCopy->contextConfigDel(10);
+  drain();
+
+  status->contextStatusIs(deleted)->confidentIs(true);
+  b->withdraw(configCopy);
+  b->publish(configCopy);
+  expectStatusFollows();
+  EXPECT_THAT(traces(), HasSubstr("a reference names no entity"));
+}
+
 /** A collection of references under id 4, and its replica. */
 class References : public LinkTest {
  protected:

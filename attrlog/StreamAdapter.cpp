@@ -70,7 +70,7 @@ void StreamAdapter::doRemountSelf(Ptr<Out> const& out) {
   Ptr<Out> const old = out_;
   if (out == old) return;
   leaveStream();
-  role_ = Role::child;
+  role_ = out && moxNotifierEntity() && !entity().parent() ? Role::published : Role::child;
   out_ = out;
   moxOnInit();
   if (!old || !moxNotifierEntity()) return;

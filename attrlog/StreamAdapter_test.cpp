@@ -80,6 +80,8 @@ TEST_F(Adapter, TakesItsChildrenOffTheOldStreamWhenItIsRemounted) {
   writer->doSerializeOrphan();
   other.drain();
   EXPECT_EQ(stateOf(other.b->orphans.at(0)), stateOf(config));
+  other.a->withdraw(config);
+  EXPECT_EQ(other.a->demuxer()->adapters(), 0u);
 }
 
 TEST_F(Adapter, HearsNothingWhileItIsAZombie) {
