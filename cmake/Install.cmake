@@ -23,7 +23,7 @@ endfunction()
 
 # Installs the generated headers, and those of every folder that adds a source to the library.
 function(install_headers)
-  get_target_property(sources library_code SOURCES)
+  get_target_property(sources IgmpSnooping_code SOURCES)
   set(folders)
   foreach(source ${sources})
     cmake_path(ABSOLUTE_PATH source)

@@ -28,7 +28,7 @@ function(run_moxc depfile outputs)
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     COMMENT "Compiling the model: ${ARGN}"
     VERBATIM)
-  target_sources(library_code PRIVATE ${outputs})
+  target_sources(IgmpSnooping_code PRIVATE ${outputs})
 endfunction()
 
 foreach(module ${platform_modules} ${modules})
@@ -40,12 +40,12 @@ endforeach()
 run_moxc(${generated}/ModelIndex.cpp.d ${generated}/ModelIndex.cpp
   --index ${generated}/ModelIndex.cpp ${platform_modules} -- ${modules})
 
-target_sources(library_code PRIVATE
+target_sources(IgmpSnooping_code PRIVATE
   model/IgmpProfile.cpp
   model/IgmpQuerier.cpp
   model/IgmpSnoopingStatus.cpp
   model/Load.cpp
   model/PortKey.cpp
   model/PortVlanPam.cpp)
-target_include_directories(library_code PUBLIC ${generated})
+target_include_directories(IgmpSnooping_code PUBLIC ${generated})
 target_include_directories(IgmpSnooping INTERFACE $<BUILD_INTERFACE:${generated}>)

@@ -10,6 +10,7 @@ include(GoogleTest)
 # add_tests(NAME SOURCES...): a test program for the sources beside which it stands.
 function(add_tests name)
   add_executable(${name} ${ARGN})
-  target_link_libraries(${name} PRIVATE project_options IgmpSnooping GTest::gmock GTest::gtest_main)
+  target_link_libraries(${name} PRIVATE
+    IgmpSnooping_options IgmpSnooping GTest::gmock GTest::gtest_main)
   gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60)
 endfunction()
