@@ -81,11 +81,11 @@ class Demuxer : public PtrInterface {
 
   /** Null if there is none. */
   FlowIn* flowIn(EntityId id) {
-    auto const found = flowIns_.find(id.value);
+    auto const found = flowIns_.find(id);
     return found == flowIns_.end() ? nullptr : &found->second;
   }
-  FlowIn& flowInIs(EntityId id) { return flowIns_[id.value]; }
-  void flowInDel(EntityId id) { flowIns_.erase(id.value); }
+  FlowIn& flowInIs(EntityId id) { return flowIns_[id]; }
+  void flowInDel(EntityId id) { flowIns_.erase(id); }
 
  private:
   void apply(MsgHeader const& header, In& in);
@@ -99,7 +99,7 @@ class Demuxer : public PtrInterface {
   Name peerName_;
   AdapterTable table_;
   /** Few: about one for each level of a tree that is on its way. */
-  std::map<uint64_t, FlowIn> flowIns_;
+  std::map<EntityId, FlowIn> flowIns_;
   Roots roots_;
   Scheduler scheduler_{*this};
   EntityId lastId_;

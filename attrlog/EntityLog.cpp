@@ -7,16 +7,6 @@ namespace Mox {
 
 using namespace NboAttrLog;
 
-namespace {
-
-TypeLog const& needLog(MoxType const& type) {
-  TypeLog const* const log = TypeLog::of(type);
-  if (!log) throwRangeException(type.fullName() + " has no attribute log");
-  return *log;
-}
-
-}  // namespace
-
 Ptr<StreamAdapter> Entity::moxNboAttrLogSa(Ptr<Out const> const& out) {
   return moxHasAttrLogInterface() ? StreamAdapter::find(*this, *tableOf(*this), out.ptr())
                                   : nullptr;
@@ -44,7 +34,8 @@ ValidPtr<StreamAdapter> Entity::moxNboAttrLogSaIs(PtrInterface::NotifieeConst::M
     adapter->mox_bitSetIs(flags);
     return adapter;
   }
-  return StreamAdapter::MoxNboAttrLogSaIs(flags, *this, needLog(*fwkType()), stream, channelEntry);
+  return StreamAdapter::MoxNboAttrLogSaIs(flags, *this, TypeLog::need(*fwkType()), stream,
+                                          channelEntry);
 }
 
 Ptr<StreamAdapter> Entity::moxNboAttrLogSaDel(Ptr<Out const> const& out) {
@@ -61,7 +52,7 @@ EntityId Entity::entityId(Ptr<Out const> const& out) {
 
 Ptr<Entity> MoxType::newEntity(Ptr<In> const& in, PtrInterface::NotifieeConst::Mox_BitSet, unsigned,
                                PtrInterface*) const {
-  TypeLog const& log = needLog(*this);
+  TypeLog const& log = TypeLog::need(*this);
   ReadArguments const arguments = log.constructorArguments().read(*ValidPtr<In>(in));
   return static_cast<Entity*>(log.table().construct(arguments).object());
 }

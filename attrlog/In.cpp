@@ -3,16 +3,6 @@
 #include "attrlog/Demuxer.h"
 
 namespace Mox::NboAttrLog {
-namespace {
-
-bool isOfType(Entity const& entity, MoxType const& wanted) {
-  for (MoxType const* type = entity.fwkType(); type; type = type->base()) {
-    if (type == &wanted) return true;
-  }
-  return false;
-}
-
-}  // namespace
 
 Ptr<Entity> In::nextEntity() {
   return nextEntity(*Entity::_fwkType());
@@ -26,7 +16,7 @@ Ptr<Entity> In::nextEntity(MoxType const& type) {
   if (demuxer_ && !adapter) demuxer_->roots().handleUnknownReference(id);
   Entity* const entity = adapter ? adapter->moxNotifierEntity() : nullptr;
   if (!entity) throwRangeException("a reference names no entity");
-  if (!isOfType(*entity, type)) throw AttrLogEntityException();
+  if (!entity->fwkType()->isKindOf(&type)) throw AttrLogEntityException();
   adapter->isNamedIs(true);
   return entity;
 }

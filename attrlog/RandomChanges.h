@@ -210,9 +210,9 @@ class RandomChanges {
       bytes << table->constants[number % table->constants.size()].value;
     } else if (table) {
       // The last field takes the number, and the others stay a little below, as in a range.
-      auto fields = std::ranges::count_if(table->attributes, isField);
+      auto fields = std::ranges::count_if(table->attributes, &AttrTable::isField);
       for (auto const& field : table->attributes) {
-        if (!isField(field)) continue;
+        if (!field.isField()) continue;
         write(bytes, *field.valueType(), --fields == 0 ? number : number - below(number % 8 + 1));
       }
     } else if (&ops == &Mox::valueOps<bool>) {
@@ -227,8 +227,6 @@ class RandomChanges {
       }
     }
   }
-
-  static bool isField(AttrTable const& attribute) { return attribute.access.set; }
 
   static size_t sizeOfInitial(Mox::ValueOps const& ops) {
     Mox::ByteOut bytes;

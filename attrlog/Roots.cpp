@@ -43,11 +43,10 @@ void throwReadOnlyPeer(String8 const& fullName, Name const& peerName) {
 // What the host asks for.
 
 TypeLog const& Roots::needRoot(Entity const& entity, StreamAdapter::Flag forbidden) const {
-  TypeLog const* const log = TypeLog::of(*entity.fwkType());
-  if (!log) throwRangeException(entity.fwkType()->fullName() + " has no attribute log");
+  TypeLog const& log = TypeLog::need(*entity.fwkType());
   if (entity.parent()) throwRangeException(entity.fullName() + " has a parent");
   if (flags_ & forbidden) throwRangeException("the connection's writers do not allow that");
-  return *log;
+  return log;
 }
 
 bool Roots::isFollowed(Entity const& entity) const {

@@ -41,6 +41,16 @@ class StatusTest : public LinkTest, public WithParamInterface<size_t> {
     replicate(status, statusCopy);
   }
 
+  /** `b` publishes the configuration, and `a` a status that does not refer to VLAN 10 yet. */
+  void replicateWithoutStatusOfVlan10() {
+    status->contextStatusDel(10);
+    configCopy->contextConfigIs(10);
+    configCopy->contextConfigIs(20);
+    a->follow(config);
+    b->publish(configCopy);
+    replicate(status, statusCopy);
+  }
+
   /** The status has arrived, and its timers follow a change of the writer's configuration. */
   void expectStatusFollows() {
     drain();
@@ -235,12 +245,7 @@ TEST_P(StatusBack, IsNotOverwrittenWhenItsConfigurationIsPublishedAgain) {
 }
 
 TEST_P(StatusBack, ArrivesAndLeavesNothingIfItCrossesTheDeletionOfItsConfiguration) {
-  status->contextStatusDel(10);
-  configCopy->contextConfigIs(10);
-  configCopy->contextConfigIs(20);
-  a->follow(config);
-  b->publish(configCopy);
-  replicate(status, statusCopy);
+  replicateWithoutStatusOfVlan10();
   WeakPtr<IgmpContextConfig> const context(config->contextConfig(10).ptr());
 
   status->contextStatusIs(context.ptr())->confidentIs(true);
@@ -256,12 +261,7 @@ TEST_P(StatusBack, ArrivesAndLeavesNothingIfItCrossesTheDeletionOfItsConfigurati
 }
 
 TEST_P(StatusBack, ArrivesIfItsDeletedConfigurationCrossesTheWithdrawalOfTheOwner) {
-  status->contextStatusDel(10);
-  configCopy->contextConfigIs(10);
-  configCopy->contextConfigIs(20);
-  a->follow(config);
-  b->publish(configCopy);
-  replicate(status, statusCopy);
+  replicateWithoutStatusOfVlan10();
   Ptr<IgmpContextConfig> const deleted = config->contextConfig(10);
   configCopy->contextConfigDel(10);
   drain();

@@ -85,7 +85,7 @@ AnyValue Item::readChecked(In& in) const {
 
 bool Item::isIdentical(Value a, Value b) const {
   return !hasFields() || std::ranges::all_of(table_->attributes, [&](AttrTable const& field) {
-    return !field.access.set || field.get(a) == field.get(b);
+    return !field.isField() || field.get(a) == field.get(b);
   });
 }
 
@@ -206,6 +206,12 @@ class TypeLog::Registry {
 TypeLog const* TypeLog::of(MoxType const& type) {
   static auto& registry = *new Registry;
   return type.table() && type.table()->isReplicated ? registry.logOf(*type.table()) : nullptr;
+}
+
+TypeLog const& TypeLog::need(MoxType const& type) {
+  TypeLog const* const log = of(type);
+  if (!log) throwRangeException(type.fullName() + " has no attribute log");
+  return *log;
 }
 
 }  // namespace Mox::NboAttrLog

@@ -147,6 +147,8 @@ class TypeLog {
  public:
   /** Null for a type that is not replicated. This locks, so adapters keep the result. */
   static TypeLog const* of(MoxType const& type);
+  /** Raises a range error for such a type. */
+  static TypeLog const& need(MoxType const& type);
 
   TypeTable const& table() const { return table_; }
   ArgumentLog const& constructorArguments() const { return constructorArguments_; }

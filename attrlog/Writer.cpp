@@ -62,8 +62,9 @@ FlowOut& StreamAdapter::defer(Attribute const& a, Value key) {
   if (a.isCollection()) {
     flowOut_->dirtyKeyIs(a, key);
     // A flush only puts back one key, and its copy must not start again under it.
-    if (!has(scheduledFlowOutFlag))
+    if (!has(scheduledFlowOutFlag)) {
       flowOut_->limitDirtyKeys(a, a.table->collection(entity()).count());
+    }
   } else {
     flowOut_->isDirtyIs(a, true);
   }

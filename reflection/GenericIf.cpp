@@ -175,7 +175,7 @@ MoxType const* GenericIfObject::type() const {
 }
 
 void const* GenericIfObject::voidPtrIs(Ptr<MoxType const> const& wanted) const {
-  if (!isKindOf(type_.descriptor(), wanted.ptr())) throwIsNot(wanted.ptr());
+  if (!type_.descriptor().isKindOf(wanted.ptr())) throwIsNot(wanted.ptr());
   return &needObject();
 }
 

@@ -72,15 +72,7 @@ Shape shapeOf(MoxType const& type) {
   if (table && table->kind == TypeKind::enumeration) return Shape::enumeration;
   if (type.valueOps() || type.typeFlags() >> MoxType::valueFlag & 1) return Shape::value;
   if (table && table->kind == TypeKind::entity) return Shape::entity;
-  return isKindOf(type, Entity::_fwkType()) ? Shape::entity : Shape::object;
-}
-
-bool isKindOf(MoxType const& type, MoxType const* base) {
-  for (MoxType const* kind = &type; kind; kind = kind->base()) {
-    if (kind == base) return true;
-  }
-  // Some types are registered without a base.
-  return base == PtrInterface::_fwkType();
+  return type.isKindOf(Entity::_fwkType()) ? Shape::entity : Shape::object;
 }
 
 GenericAttr::GenericAttr(AttrTable const& row)
@@ -144,7 +136,7 @@ AttributeId GenericType::registeredId(String8 const& name) const {
 }
 
 PtrInterface* GenericType::cast(PtrInterface const* object) const {
-  bool const fits = object && isKindOf(*object->fwkType(), &descriptor_);
+  bool const fits = object && object->fwkType()->isKindOf(&descriptor_);
   return fits ? const_cast<PtrInterface*>(object) : nullptr;
 }
 

@@ -15,8 +15,6 @@ inline bool isCounted(Shape shape) {
   return shape >= Shape::object;
 }
 Shape shapeOf(MoxType const& type);
-/** Whether the objects of `type` are objects of `base` too. */
-bool isKindOf(MoxType const& type, MoxType const* base);
 
 /** A row of a table, and what follows from it for a wrapper. */
 class GenericAttr : public AttrTable {

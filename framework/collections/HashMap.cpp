@@ -109,8 +109,9 @@ void HashMapGeneric::prefetchAfter(int32_t bucket) const {
     found += first != nullptr;
   }
   for (size_t i = 0; i < found; ++i) __builtin_prefetch(link(firsts[i]).next_);
-  for (auto* first : std::span(buckets_ + bucket + 2 * fetchStep, fetchStep))
+  for (auto* first : std::span(buckets_ + bucket + 2 * fetchStep, fetchStep)) {
     __builtin_prefetch(first);
+  }
 }
 
 /** The entry of the same bucket that follows the place of `entry`. */

@@ -153,6 +153,14 @@ MoxType::MoxType(Name name, MoxType* base, TypeTable const* table)
   neverDispose();
 }
 
+bool MoxType::isKindOf(MoxType const* base) const {
+  for (MoxType const* kind = this; kind; kind = kind->base()) {
+    if (kind == base) return true;
+  }
+  // Some types are registered without a base.
+  return base == PtrInterface::_fwkType();
+}
+
 void MoxType::typeNodeIs(MoxType const* type, Name const& fullName) {
   auto const node = typeNodes().emplace(fullName, type).first;
   if (node->second != type) throw InternalException("two types are named " + fullName);

@@ -151,6 +151,8 @@ class MoxType : public Entity {
   /** The name with its namespaces; the short name until the type is registered. */
   String8 fullName() const override { return fullName_.length() ? fullName_ : name(); }
   MoxType* base() const { return base_; }
+  /** Whether the objects of this type are objects of `base` too. */
+  bool isKindOf(MoxType const* base) const;
   /** Null for the types that the model only uses: built-in ones, and those written by hand. */
   TypeTable const* table() const { return table_; }
 

@@ -90,7 +90,7 @@ void needSameArgument(PtrInterface const& child, char const* argument,
 String8 valueText(TypeTable const& type, void const* value) {
   String8 fields;
   for (auto const& field : type.attributes) {
-    if (!field.access.set) continue;
+    if (!field.isField()) continue;
     AnyValue const content = field.get(Value(*type.valueOps, value));
     if (fields.length()) fields = fields + ", ";
     fields = fields + "'" + field.name + "': " + content.text();
@@ -112,7 +112,7 @@ void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
     String8 const name = sequenceToValue(it, end, static_cast<String8*>(nullptr));
     needString(it, end, " : ");
     auto const field = std::ranges::find_if(type.attributes, [&](AttrTable const& attribute) {
-      return attribute.access.set && name == attribute.name;
+      return attribute.isField() && name == attribute.name;
     });
     if (field == type.attributes.end()) {
       throwRangeException(String8(type.shortName()) + " has no such attribute: " + name);
@@ -124,14 +124,14 @@ void readValue(TypeTable const& type, void* value, String8::IteratorConst& it,
 
 ByteOut& writeValue(TypeTable const& type, void const* value, ByteOut& out) {
   for (auto const& field : type.attributes) {
-    if (field.access.set) field.get(Value(*type.valueOps, value)).writeTo(out);
+    if (field.isField()) field.get(Value(*type.valueOps, value)).writeTo(out);
   }
   return out;
 }
 
 void readValue(TypeTable const& type, void* value, ByteIn& in) {
   for (auto const& field : type.attributes) {
-    if (!field.access.set) continue;
+    if (!field.isField()) continue;
     AnyValue const content = field.access.valueOps->fromBytes(in);
     TypeTable const* const table = content.type()->table();
     if (table && table->kind == TypeKind::enumeration) enumInstance(*table, content.enumNumber());

@@ -93,6 +93,8 @@ struct AttrTable {
   MoxAttr const* handle = nullptr;
 
   bool has(AttrTrait trait) const { return traits & trait; }
+  /** In a value type: whether the attribute is stored, and so stands in the text and the bytes. */
+  bool isField() const { return access.set != nullptr; }
   bool isCollection() const { return access.collection != nullptr; }
   bool ownsObjects() const { return kind == AttrKind::child || kind == AttrKind::childMap; }
 
