@@ -7,8 +7,8 @@
 
 #include "IgmpSnoopingConfig.h"
 #include "IgmpSnoopingStatus.h"
-#include "attrlog/Link.h"
-#include "model/FailingAllocator.h"
+#include "attrlog/testing/Link.h"
+#include "model/testing/FailingAllocator.h"
 
 namespace {
 

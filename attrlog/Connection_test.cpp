@@ -3,7 +3,7 @@
 #include "attrlog/Connection.h"
 
 #include "IgmpProfile.h"
-#include "attrlog/Fixtures.h"
+#include "attrlog/testing/Fixtures.h"
 #include "framework/attributes/WeakPtr.h"
 
 namespace {

@@ -11,7 +11,7 @@
 
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingStatus.h"
-#include "attrlog/RandomChanges.h"
+#include "attrlog/testing/RandomChanges.h"
 
 namespace {
 

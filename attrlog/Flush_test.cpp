@@ -2,7 +2,7 @@
 
 #include "IgmpProfile.h"
 #include "IgmpSnoopingStatus.h"
-#include "attrlog/Fixtures.h"
+#include "attrlog/testing/Fixtures.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // replaces the allocator.
 
 #include "IgmpSnoopingStatus.h"
-#include "attrlog/Fixtures.h"
-#include "model/FailingAllocator.h"
+#include "attrlog/testing/Fixtures.h"
+#include "model/testing/FailingAllocator.h"
 
 namespace {
 

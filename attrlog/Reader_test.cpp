@@ -1,7 +1,7 @@
 // What becomes of the records that arrive, above all of those that a good peer does not write.
 
 #include "IgmpSnoopingStatus.h"
-#include "attrlog/Fixtures.h"
+#include "attrlog/testing/Fixtures.h"
 
 namespace {
 

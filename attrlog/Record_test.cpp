@@ -6,7 +6,7 @@
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingStatus.h"
 #include "ProxyTypes.h"
-#include "attrlog/Fixtures.h"
+#include "attrlog/testing/Fixtures.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingStatus.h"
 #include "ProxyTypes.h"
-#include "attrlog/Wire.h"
+#include "attrlog/testing/Wire.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingStatus.h"
 #include "ProxyTypes.h"
-#include "attrlog/Fixtures.h"
+#include "attrlog/testing/Fixtures.h"
 #include "framework/attributes/WeakPtr.h"
 
 namespace {

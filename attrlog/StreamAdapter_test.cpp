@@ -1,7 +1,7 @@
 // The life of a stream adapter, and the operations that a connection itself never calls.
 
-#include "attrlog/Fixtures.h"
 #include "attrlog/MsgChannel.h"
+#include "attrlog/testing/Fixtures.h"
 #include "framework/attributes/WeakPtr.h"
 
 namespace {

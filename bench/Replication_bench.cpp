@@ -15,7 +15,7 @@
 #include "IgmpSnoopingStatus.h"
 #include "Replication.pb.h"
 #include "attrlog/Connection.h"
-#include "attrlog/Link.h"
+#include "attrlog/testing/Link.h"
 #include "bench/Comparison.h"
 
 namespace bench {

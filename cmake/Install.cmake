@@ -9,15 +9,13 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/IgmpSnooping)
 install(TARGETS IgmpSnooping EXPORT IgmpSnooping INCLUDES DESTINATION ${header_folder})
 
 # Installs the headers below a folder of the repository under the paths by which they are included.
-# A header that opens with "// For tests" stays behind.
+# Those in a folder `testing` stay behind.
 function(install_headers_of folder)
   file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${folder}/*.h)
+  list(FILTER headers EXCLUDE REGEX "/testing/")
   foreach(header ${headers})
-    file(STRINGS ${header} opening LIMIT_COUNT 1)
-    if(NOT opening MATCHES "^// For tests")
-      cmake_path(GET header PARENT_PATH parent)
-      install(FILES ${header} DESTINATION ${header_folder}/${parent})
-    endif()
+    cmake_path(GET header PARENT_PATH parent)
+    install(FILES ${header} DESTINATION ${header_folder}/${parent})
   endforeach()
 endfunction()
 

@@ -14,7 +14,7 @@
 #include "IgmpSnoopingStatus.h"
 #include "PortVlanPam.h"
 #include "ProxyTypes.h"
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace Bridging::IgmpSnooping {
 namespace {

@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 
 #include "IgmpSnoopingStatus.h"
-#include "model/FailingAllocator.h"
-#include "model/Recorder.h"
+#include "model/testing/FailingAllocator.h"
+#include "model/testing/Recorder.h"
 
 namespace Bridging::IgmpSnooping {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "IgmpProfile.h"
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace IgmpProfile {
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "ProxyTypes.h"
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "IgmpQuerier.h"
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace Igmp {
 namespace {

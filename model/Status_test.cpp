@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "IgmpSnoopingStatus.h"
-#include "model/Recorder.h"
+#include "model/testing/Recorder.h"
 
 namespace Bridging::IgmpSnooping {
 namespace {

@@ -2,7 +2,7 @@
 #include "IgmpQuerier.h"
 #include "IgmpSnoopingConfig.h"
 #include "PortVlanPam.h"
-#include "reflection/Requests.h"
+#include "reflection/testing/Requests.h"
 
 namespace Mox {
 namespace {

@@ -11,7 +11,7 @@
 #include "IgmpProfile.h"
 #include "IgmpSnoopingStatus.h"
 #include "ProxyTypes.h"
-#include "reflection/Samples.h"
+#include "reflection/testing/Samples.h"
 
 namespace Mox {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "reflection/Samples.h"
+#include "reflection/testing/Samples.h"
 
 namespace Mox {
 namespace {

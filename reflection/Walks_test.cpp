@@ -1,6 +1,6 @@
 #include "IgmpProfile.h"
 #include "IgmpSnoopingStatus.h"
-#include "reflection/Requests.h"
+#include "reflection/testing/Requests.h"
 
 namespace Mox {
 namespace {

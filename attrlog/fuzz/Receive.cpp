@@ -6,7 +6,7 @@
 // that does to the replicas, the relay must make equal copies of them.
 
 #include "IgmpSnoopingConfig.h"
-#include "attrlog/Link.h"
+#include "attrlog/testing/Link.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-// For tests: records written and read by hand, so that neither depends on the code under test.
+// Records written and read by hand, so that neither depends on the code under test.
 #pragma once
 
-#include "attrlog/Link.h"
+#include "attrlog/testing/Link.h"
 
 using Wire = std::vector<std::byte>;
 

@@ -1,4 +1,4 @@
-// For tests: short forms of a client's requests, and of what comes back.
+// Short forms of a client's requests, and of what comes back.
 #pragma once
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// For tests: two ends of a stream in one process, and the bytes between them.
+// Two ends of a stream in one process, and the bytes between them.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// For tests: keeps what a listener hears, as texts.
+// Keeps what a listener hears, as texts.
 #pragma once
 
 #include <functional>

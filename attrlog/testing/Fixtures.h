@@ -1,11 +1,11 @@
-// For tests: what most tests of replication begin with.
+// What most tests of replication begin with.
 #pragma once
 
 #include <gmock/gmock.h>
 
 #include "IgmpSnoopingConfig.h"
-#include "attrlog/Wire.h"
-#include "model/Recorder.h"
+#include "attrlog/testing/Wire.h"
+#include "model/testing/Recorder.h"
 
 /** Has an attribute of every kind, and grandchildren. */
 inline Mox::Ptr<Bridging::IgmpSnooping::Config> filledConfig() {

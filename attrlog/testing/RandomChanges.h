@@ -1,5 +1,5 @@
-// For tests: changes entities at random, through the tables alone, so that a new type or attribute
-// takes part without a word here.
+// Changes entities at random, through the tables alone, so that a new type or attribute takes part
+// without a word here.
 //
 //   RandomChanges random(seed);
 //   auto const root = random.newEntity(type);
@@ -12,7 +12,7 @@
 #include <map>
 #include <random>
 
-#include "attrlog/Link.h"
+#include "attrlog/testing/Link.h"
 
 /** Knows an entity for as long as it lives, without keeping it alive. */
 class Watch : public Mox::Entity::NotifieeConst {

@@ -1,5 +1,5 @@
-// For tests: an allocator that fails on request. It replaces that of the whole program, so one file
-// of a program of its own includes it.
+// An allocator that fails on request. It replaces that of the whole program, so one file of a
+// program of its own includes it.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,11 @@
-// For tests: every type of the model, and wrappers of made-up values and objects of any type.
+// Every type of the model, and wrappers of made-up values and objects of any type.
 #pragma once
 
 #include <map>
 
 #include "PortVlanPam.h"
 #include "model/Load.h"
-#include "reflection/Requests.h"
+#include "reflection/testing/Requests.h"
 
 namespace Mox {
 
