@@ -1,5 +1,5 @@
-// The ordinary way of a change allocates nothing. This is a program of its own, because it replaces
-// the allocator.
+// The ordinary way of a change allocates nothing, and a stalled connection little. This is a
+// program of its own, because it replaces the allocator.
 
 #include <gtest/gtest.h>
 
@@ -77,6 +77,29 @@ TEST(Allocation, ANewEntryCostsNoMoreThanWithoutAConnection) {
   EXPECT_GT(forTheEntry, 0u);
   EXPECT_EQ(allocationsOf([&] { published->intfRestartQueryTimeIs(1, 1); }), forTheEntry);
   EXPECT_EQ(allocationsOf([&] { published->intfRestartQueryTimeDel(1); }), 0u);
+}
+
+TEST(Allocation, AStalledConnectionCostsAtMost10MBWhileGroupsComeAndGoInEveryVlan) {
+  auto const status = statusFactory("status");
+  for (uint16_t vlan = 1; vlan <= 4094; ++vlan) status->vlanStatusIs(vlan);
+  Link const link;
+  link.a->publish(status);
+  link.drain();
+  link.a->capacityIs(1);
+  size_t const before = allocatedBytes;
+  size_t most = before;
+  for (uint32_t round = 0; round < 100; ++round) {
+    Kivu::EthAddr const group(Mox::format("01:00:5e:00:00:%02x", round));
+    for (uint16_t vlan = 1; vlan <= 4094; ++vlan) {
+      status->vlanStatus(vlan)->ethGroupIs(group);
+      status->vlanStatus(vlan)->ethGroupDel(group);
+    }
+    most = std::max(most, allocatedBytes);
+  }
+  EXPECT_GT(most, before);
+  EXPECT_LE(most - before, 10'000'000u);
+  link.drain();
+  EXPECT_TRUE(stateOf(link.b->orphans.at(0)) == stateOf(status));
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ void MoxType::childAttrLogIs(Ptr<MoxAttr const> const& attr, Ptr<PtrInterface> c
   if (!adapter || !adapter->nboAttrLogOut()) {
     throwRangeException(entity->fullName() + " is not the child of an entity on the stream");
   }
-  adapter->childNboAttrLogAdapterIs(*a, adapter->childFlags(), *entity)->doThis();
+  adapter->oweStateOf(*adapter->childNboAttrLogAdapterIs(*a, adapter->childFlags(), *entity));
 }
 
 }  // namespace Mox

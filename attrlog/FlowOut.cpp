@@ -12,15 +12,6 @@ void QueueLink::append(QueueLink& link) {
   previous_ = &link;
 }
 
-void QueueLink::appendAll(QueueLink& queue) {
-  if (!queue.first()) return;
-  previous_->next_ = queue.next_;
-  queue.next_->previous_ = previous_;
-  queue.previous_->next_ = this;
-  previous_ = queue.previous_;
-  queue.previous_ = queue.next_ = &queue;
-}
-
 void QueueLink::leave() {
   previous_->next_ = next_;
   next_->previous_ = previous_;
@@ -47,8 +38,9 @@ void FlowOut::allFromIs(AttributeId start) {
 
 bool FlowOut::hasDirtyAttributes() const {
   return owesAnnouncement || dirtyWord_ != log_.hasSyncedBits() ||
-         std::ranges::any_of(pending_,
-                             [](Pending const& p) { return p.owesAbort || !p.dirtyKeys.empty(); });
+         std::ranges::any_of(pending_, [](Pending const& p) {
+           return p.owesAbort || p.owesCopyAfterWalk || !p.dirtyKeys.empty();
+         });
 }
 
 FlowOut::Pending& FlowOut::pendingIs(LoggedAttribute const& a) {
@@ -61,18 +53,29 @@ FlowOut::KeySet const* FlowOut::dirtyKeys(LoggedAttribute const& a) const {
   return p && !p->dirtyKeys.empty() ? &p->dirtyKeys : nullptr;
 }
 
-void FlowOut::dirtyKeyIs(LoggedAttribute const& a, Value key) {
+bool FlowOut::dirtyKeyIs(LoggedAttribute const& a, Value key) {
   KeySet& keys = pendingIs(a).dirtyKeys;
   auto const place = keys.lower_bound(key);
-  if (place == keys.end() || *place != key) keys.emplace_hint(place, key);
+  if (place != keys.end() && *place == key) return false;
+  keys.emplace_hint(place, key);
+  return true;
 }
 
-void FlowOut::limitDirtyKeys(LoggedAttribute const& a, size_t entries) {
-  KeySet& keys = pendingIs(a).dirtyKeys;
-  if (keys.size() < entries + maxSurplusKeys) return;
-  // Keys come from packets, so behind a stalled peer there would be no end to them.
-  keys.clear();
-  abort(a);
+void FlowOut::limitDirtyKeys(LoggedAttribute const& a, size_t limit) {
+  Pending& p = pendingIs(a);
+  if (p.dirtyKeys.size() < limit) return;
+  if (!p.bookmark) return fullCopyIs(a);
+  p.dirtyKeys.clear();
+  p.owesCopyAfterWalk = true;
+}
+
+bool FlowOut::owesCopyAfterWalk(LoggedAttribute const& a) const {
+  Pending const* const p = pending(a);
+  return p && p->owesCopyAfterWalk;
+}
+
+void FlowOut::fullCopyIs(LoggedAttribute const& a) {
+  pending_.remove_if([&](Pending const& p) { return p.attribute == &a; });
   hasSyncedIs(a, false);
 }
 
@@ -88,8 +91,15 @@ Value FlowOut::bookmark(LoggedAttribute const& a) const {
   return p ? static_cast<Value const&>(p->bookmark) : Value();
 }
 
-void FlowOut::bookmarkIs(LoggedAttribute const& a, Value key) {
-  pendingIs(a).bookmark = key;
+size_t FlowOut::sentKeys(LoggedAttribute const& a) const {
+  Pending const* const p = pending(a);
+  return p ? p->sentKeys : 0;
+}
+
+void FlowOut::bookmarkIs(LoggedAttribute const& a, Value key, size_t sentKeys) {
+  Pending& p = pendingIs(a);
+  p.bookmark = key;
+  p.sentKeys = sentKeys;
 }
 
 std::optional<String8::IteratorConst> FlowOut::valueIter(LoggedAttribute const& a) const {
@@ -105,13 +115,14 @@ void FlowOut::freeResyncState(LoggedAttribute const& a) {
   Pending* const p = pending(a);
   if (!p) return;
   p->bookmark = Value();
+  p->sentKeys = 0;
   p->valueIter.reset();
 }
 
 void FlowOut::abort(LoggedAttribute const& a) {
   Pending* const p = pending(a);
   if (!p) return;
-  p->owesAbort |= p->valueIter || (p->bookmark && !hasSynced(a));
+  p->owesAbort |= p->valueIter.has_value();
   freeResyncState(a);
 }
 

@@ -29,7 +29,6 @@ class QueueLink {
   QueueLink* first() const { return next_ == this ? nullptr : next_; }
   /** The link leaves the queue in which it stood. */
   void append(QueueLink& link);
-  void appendAll(QueueLink& queue);
   void leave();
 
  private:
@@ -50,8 +49,6 @@ class FlowOut : public PtrInterface, public QueueLink {
  public:
   /** As a start id: no attribute is owed. */
   static constexpr AttributeId nothingOwed = 0x7fffffff;
-  /** How many more keys than its collection has entries a dirty-key set may hold. */
-  static constexpr size_t maxSurplusKeys = 1024;
 
   enum DataBit : uint8_t {
     /** No full copy is sent. This library never sets it. */
@@ -79,21 +76,28 @@ class FlowOut : public PtrInterface, public QueueLink {
 
   /** The keys whose state is owed. Null if there are none. */
   KeySet const* dirtyKeys(LoggedAttribute const& a) const;
-  void dirtyKeyIs(LoggedAttribute const& a, Value key);
+  /** Returns false if the key was owed already. */
+  bool dirtyKeyIs(LoggedAttribute const& a, Value key);
   void dirtyKeyDel(LoggedAttribute const& a, Value key);
-  /** Where the set outgrows the `entries` of its collection, the full copy is owed in its place. */
-  void limitDirtyKeys(LoggedAttribute const& a, size_t entries);
+  /** Once there are `limit` dirty keys, forgets them and owes a full copy in their place. A walk
+   *  that is under way goes to its end first, or under lasting load none ever would. */
+  void limitDirtyKeys(LoggedAttribute const& a, size_t limit);
+  bool owesCopyAfterWalk(LoggedAttribute const& a) const;
+  /** Owes a full copy from its begin, and no single key. */
+  void fullCopyIs(LoggedAttribute const& a);
 
-  /** The key at which the copy of a collection goes on, or after that the walk over its dirty keys.
-   *  Empty if neither has begun. */
+  /** The key at which a walk goes on: the copy of a collection, or after that the walk over its
+   *  dirty keys. Empty if neither has begun. */
   Value bookmark(LoggedAttribute const& a) const;
-  void bookmarkIs(LoggedAttribute const& a, Value key);
+  /** How many keys that walk has sent before the bookmark. */
+  size_t sentKeys(LoggedAttribute const& a) const;
+  void bookmarkIs(LoggedAttribute const& a, Value key, size_t sentKeys);
   /** The rest of a string of which pieces have been sent. It holds the text that they were of. */
   std::optional<String8::IteratorConst> valueIter(LoggedAttribute const& a) const;
   void valueIterIs(LoggedAttribute const& a, String8::IteratorConst const& rest);
   /** Forgets the bookmark or the rest of a string. */
   void freeResyncState(LoggedAttribute const& a);
-  /** Gives up a copy or a string that is under way, and owes the peer word of that. */
+  /** Gives up a string that is under way, and owes the peer word of that. */
   void abort(LoggedAttribute const& a);
   /** Takes out the attribute of one such abort; null if none is owed. */
   LoggedAttribute const* pendingAbortDel();
@@ -107,8 +111,8 @@ class FlowOut : public PtrInterface, public QueueLink {
 
   // The scheduler's notes.
   AttributeId resumeId = 0;
-  /** It was made to send the whole state, and has not been through once yet. */
-  bool isWholeState = false;
+  /** It sends a first state, and has not been through its attributes once yet. */
+  bool isFirstState = false;
   /** The last flush wrote nothing. */
   bool wasIdle = false;
 
@@ -121,8 +125,10 @@ class FlowOut : public PtrInterface, public QueueLink {
     LoggedAttribute const* attribute;
     KeySet dirtyKeys;
     AnyValue bookmark;
+    size_t sentKeys = 0;
     std::optional<String8::IteratorConst> valueIter;
     bool owesAbort = false;
+    bool owesCopyAfterWalk = false;
   };
 
   void bitIs(LoggedAttribute const& a, bool on) {

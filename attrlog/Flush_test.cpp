@@ -34,6 +34,17 @@ TEST_F(Flush, SendsEachOwedAttributeOnceInTheOrderOfIds) {
   EXPECT_THAT(recordsOf(a->out()->waiting()), ElementsAre("4 260"));
 }
 
+TEST_F(Flush, KeepsKeysApartWhoseHashesAreEqual) {
+  IntfId const ports[] = {IntfId("Ethernet229599"), IntfId("Ethernet432382")};
+  ASSERT_EQ(Mox::Value::of(ports[0]).reversedHash(), Mox::Value::of(ports[1]).reversedHash());
+  stall(*a);
+  for (IntfId const& port : {ports[0], ports[1], ports[0]}) {
+    config->switchPortIs(port, !config->switchPort(port));
+  }
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 265", "4 265"));
+  EXPECT_EQ(stateOf(replica), stateOf(config));
+}
+
 TEST_F(Flush, SendsAMillionIncrementsAsOneRecord) {
   auto const counter = igmpContextIntfCounterFactory("Ethernet1");
   auto const copy = igmpContextIntfCounterFactory("Ethernet1");
@@ -155,11 +166,13 @@ TEST_F(Copy, StartsAgainWhenTooManyKeysAreOwed) {
     status->groupListDel(IpAddr(n));
   }
   Records const rest = deliver(*a, *b);
-  EXPECT_THAT(rest, SizeIs(Lt(1024 + 40)));
+  EXPECT_THAT(rest, SizeIs(Lt(40)));
   Records markers;
-  std::ranges::copy_if(rest, std::back_inserter(markers),
-                       [](auto const& r) { return r.ends_with(" 281") && r != "4 281"; });
-  EXPECT_THAT(markers, ElementsAre("4 abort 281", "4 begin 281", "4 end 281"));
+  std::ranges::copy_if(rest, std::back_inserter(markers), [](auto const& r) {
+    return (r.ends_with(" 281") && r != "4 281") || r == "4 end 282";
+  });
+  // The copy that is under way ends, and the next collection has its turn before the new one.
+  EXPECT_THAT(markers, ElementsAre("4 end 281", "4 end 282", "4 begin 281", "4 end 281"));
   EXPECT_EQ(stateOf(copy), stateOf(status));
 }
 
@@ -173,6 +186,28 @@ TEST_F(Flush, OwesTheFullCopyFrom1024KeysMoreThanEntries) {
     EXPECT_EQ(deliver(*a, *b), keys == 1024 ? Records(1024, "4 -270")
                                             : (Records{"4 begin 270", "4 270", "4 end 270"}));
     EXPECT_EQ(stateOf(replica), stateOf(config));
+  }
+}
+
+TEST_F(Flush, AllowsASurplusOf16KeysFrom32768UntilItHasCaughtUp) {
+  auto const comeAndGo = [](auto const& entity, int ports) {
+    for (int n = 0; n < ports; ++n) {
+      IntfId const port(Mox::format("Ethernet%d", n));
+      entity->switchPortIs(port, true);
+      entity->switchPortDel(port);
+    }
+  };
+  Ptr<VlanConfig> const vlan = config->vlanConfigIs(10);
+  struct {
+    int others, ports;
+    bool isCopied;
+  } const cases[] = {{32768, 16, false}, {32768, 17, true}, {32000, 17, false}};
+  for (auto const& [others, ports, isCopied] : cases) {
+    drain();
+    stall(*a);
+    comeAndGo(vlan, others);
+    comeAndGo(config, ports);
+    EXPECT_THAT(deliver(*a, *b), Contains("4 begin 265").Times(isCopied)) << others << ' ' << ports;
   }
 }
 

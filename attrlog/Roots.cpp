@@ -73,6 +73,7 @@ void Roots::announce(Entity& root, TypeLog const& log, bool isWeak) {
     adapter->moxOnInit();
     unsynced_.insert(adapter->entityId());
     adapter->doThis();
+    demuxer_.scheduler().firstStateIs(*adapter);
     adapter->flowOut()->owesAnnouncement = true;
     if (isWeak || demuxer_.out().hasRoom()) adapter->flushAnnouncement();
   } catch (...) {

@@ -5,7 +5,7 @@
 namespace Mox::NboAttrLog {
 
 FlowOut& Scheduler::flowOutIs(StreamAdapter& adapter, AttributeId start) {
-  if (!adapter.flowOut()) waiting_.append(adapter.flowOutIs(start));
+  if (!adapter.flowOut()) enqueue(adapter.flowOutIs(start));
   return *adapter.flowOut();
 }
 
@@ -13,17 +13,23 @@ void Scheduler::flowOutDel(StreamAdapter& adapter) {
   hasBeenThrough(*adapter.flowOut());
   adapter.flowOut()->leave();
   adapter.flowOutDel();
+  if (!firstStates_.first() && !others_.first() && !aside_.first()) notedKeys_ = 0;
 }
 
 void Scheduler::wholeStateIs(StreamAdapter& adapter) {
   if (adapter.flowOut()) adapter.flowOut()->allFromIs(0);
-  FlowOut& flow = flowOutIs(adapter, 0);
-  flow.resumeId = 0;
-  if (!std::exchange(flow.isWholeState, true)) ++wholeStates_;
+  flowOutIs(adapter, 0).resumeId = 0;
+}
+
+void Scheduler::firstStateIs(StreamAdapter& adapter) {
+  FlowOut* const flow = adapter.flowOut();
+  if (!flow || std::exchange(flow->isFirstState, true)) return;
+  ++owedFirstStates_;
+  enqueue(*flow);
 }
 
 void Scheduler::hasBeenThrough(FlowOut& flow) {
-  if (std::exchange(flow.isWholeState, false)) --wholeStates_;
+  if (std::exchange(flow.isFirstState, false)) --owedFirstStates_;
 }
 
 void Scheduler::flush() {
@@ -33,12 +39,12 @@ void Scheduler::flush() {
   try {
     sendSyncModes();
     demuxer_.roots().sendOwedWithdrawals();
-    // Each further round needs a record from the one before, so this cannot spin.
+    // Another round follows only if this one has written a record, so the loop cannot spin.
     uint64_t records;
     do {
       records = out.records();
-      waiting_.appendAll(aside_);
-      flushQueue();
+      while (aside_.first()) enqueue(static_cast<FlowOut&>(*aside_.first()));
+      flushQueues();
     } while (out.records() != records && aside_.first() && out.hasRoom());
   } catch (...) {
     demuxer_.handleWriteFailure("a flush has failed");
@@ -46,36 +52,48 @@ void Scheduler::flush() {
   out.isFlushingIs(false);
 }
 
-void Scheduler::flushQueue() {
+void Scheduler::flushQueues() {
   while (demuxer_.out().hasRoom()) {
     demuxer_.roots().resendReferences();
-    if (!waiting_.first()) return;
-    flushOne(static_cast<FlowOut&>(*waiting_.first()).streamAdapter());
+    if (!firstStates_.first() && !others_.first()) return;
+    flushNext();
     sendSyncModes();
   }
+}
+
+/** The turn goes to the queue that has written less. Plain alternation would not do: one turn may
+ * write a single record, and the next fill all the room. */
+void Scheduler::flushNext() {
+  bool const areBothWaiting = firstStates_.first() && others_.first();
+  bool const isFirstState = areBothWaiting ? lead_ <= 0 : firstStates_.first() != nullptr;
+  QueueLink const& queue = isFirstState ? firstStates_ : others_;
+  size_t const before = demuxer_.out().waiting().size();
+  flushOne(static_cast<FlowOut&>(*queue.first()).streamAdapter());
+  auto const written = static_cast<int64_t>(demuxer_.out().waiting().size() - before);
+  lead_ = areBothWaiting ? lead_ + (isFirstState ? written : -written) : 0;
 }
 
 void Scheduler::flushOne(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const hold(&adapter);
   Ptr<FlowOut> const flow = adapter.flowOut();
-  // It stays there if it is silent, or if the flush raises an error.
+  // The flow-out stays aside if the adapter is silent, or if the flush raises an error.
   aside_.append(*flow);
   if (!adapter.canFlush()) return;
   uint64_t const records = demuxer_.out().records();
   AttributeId const next = adapter.handleAttrFlowOut(flow->resumeId);
   if (adapter.flowOut() != flow) return;
   if (!flow->hasDirtyAttributes()) return flowOutDel(adapter);
-  if (next == 0) hasBeenThrough(*flow);
-  // A stop may last, and must not keep back the attributes before it.
+  if (next == StreamAdapter::noAttribute) hasBeenThrough(*flow);
+  // After a stop the next turn starts at the first attribute, because the stop may last.
   flow->resumeId = flow->isStopped() ? 0 : next;
   // One turn may write nothing because it began behind all that is owed. Two in a row are stuck.
   bool const isIdle = demuxer_.out().records() == records;
   bool const isStuck = std::exchange(flow->wasIdle, isIdle) && isIdle;
-  if (!flow->isStopped() && !isStuck) waiting_.append(*flow);
+  if (!flow->isStopped() && !isStuck) enqueue(*flow);
 }
 
 void Scheduler::sendSyncModes() {
-  if (wholeStates_ == 0) demuxer_.roots().sendSyncModes();
+  if (owedFirstStates_ == 0) demuxer_.roots().sendSyncModes();
 }
 
 }  // namespace Mox::NboAttrLog

@@ -161,6 +161,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void moxInstantiateSerialize();
   /** Owes the whole state, unless the peer has it or is getting it. */
   void doThis();
+  /** Does that for a child that was just announced. If this adapter is sending a first state, the
+   *  child's is one too. */
+  void oweStateOf(StreamAdapter& child);
   /** Notes that the state of the attribute, or of one key of it, is owed. */
   FlowOut& defer(Attribute const& a, Value key);
   void sendTransactionMarker(AttributeId id, AttrTransactionType type, uint32_t count);
@@ -175,8 +178,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void flowOutDel();
   /** False while a flush could write nothing. */
   bool canFlush() const;
-  /** Sends what is owed, from this attribute on. Returns where to go on, or 0 after the last one.
-   */
+  static constexpr AttributeId noAttribute = 0;
+  /** Sends what is owed, from this attribute on, and returns the one at which to go on. That is
+   *  `noAttribute` after the last one. So it is if nothing can be flushed: ask `canFlush` first. */
   AttributeId handleAttrFlowOut(AttributeId fromId);
   /** Writes the announcement that the flow-out owes. False if it has to wait for an entity id. */
   bool flushAnnouncement();
@@ -234,6 +238,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   bool moxHandleSerialize(Attribute const& a);
   void writePiece(Attribute const& a, String8::IteratorConst& position);
 
+  bool sendWhatGoesFirst(FlowOut& flow);
+  AttributeId walkAttributes(AttributeId fromId, FlowOut& flow);
+  AttributeId idAfter(Attribute const& a, FlowOut const& flow) const;
   bool flushAttribute(Attribute const& a, FlowOut& flow);
   bool moxHandleSerializeColl(Attribute const& a, FlowOut& flow);
   bool copyCollection(Attribute const& a, FlowOut& flow);

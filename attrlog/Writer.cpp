@@ -59,14 +59,15 @@ inline bool StreamAdapter::mustDefer() const {
 
 FlowOut& StreamAdapter::defer(Attribute const& a, Value key) {
   if (!flowOut_) streamDemuxer()->createFlowOut(*this, FlowOut::nothingOwed).attrId = a.id;
-  if (a.isCollection()) {
-    flowOut_->dirtyKeyIs(a, key);
-    // A flush only puts back one key, and its copy must not start again under it.
-    if (!has(scheduledFlowOutFlag)) {
-      flowOut_->limitDirtyKeys(a, a.table->collection(entity()).count());
-    }
-  } else {
+  if (!a.isCollection()) {
     flowOut_->isDirtyIs(a, true);
+    return *flowOut_;
+  }
+  // A flush comes here only to put back a key that it could not send, and that is no new one.
+  if (flowOut_->dirtyKeyIs(a, key) && !has(scheduledFlowOutFlag)) {
+    Scheduler& scheduler = streamDemuxer()->scheduler();
+    scheduler.notedKeysInc();
+    flowOut_->limitDirtyKeys(a, a.table->collection(entity()).count() + scheduler.surplus());
   }
   return *flowOut_;
 }
@@ -137,8 +138,13 @@ void StreamAdapter::writeChild(Attribute const& a, Entity& child) {
     adapter->isSent_ = true;
   }
   if (adapter->isSent_) return;
-  adapter->doThis();
+  oweStateOf(*adapter);
   if (isFlush && continueFlowOut()) streamDemuxer()->scheduler().flushOne(*adapter);
+}
+
+void StreamAdapter::oweStateOf(StreamAdapter& child) {
+  child.doThis();
+  if (flowOut_ && flowOut_->isFirstState) streamDemuxer()->scheduler().firstStateIs(child);
 }
 
 Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, Mox_BitSet flags,

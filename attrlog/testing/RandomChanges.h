@@ -89,7 +89,7 @@ class RandomChanges {
 
   /** More keys come and go than a flow-out keeps marks for. A few stay. */
   void burst(Entity& entity, AttrTable const& collection) {
-    uint32_t const end = keys + 1 + Mox::NboAttrLog::FlowOut::maxSurplusKeys + below(100);
+    uint32_t const end = keys + 1 + Mox::NboAttrLog::Scheduler::usualSurplus + below(100);
     for (uint32_t number = keys + 1; number < end; ++number) {
       put(entity, collection, number);
       if (!oneIn(200)) del(entity, collection, number);

@@ -2,6 +2,8 @@
 // program of its own includes it.
 #pragma once
 
+#include <malloc.h>
+
 #include <cstdint>
 #include <cstdlib>
 #include <new>
@@ -9,6 +11,8 @@
 /** So many more allocations succeed, and so many fail after them. */
 inline size_t goodAllocations = 0;
 inline size_t badAllocations = 0;
+/** Of all that is allocated at the moment. */
+inline size_t allocatedBytes = 0;
 
 // Out of line, or the compiler takes `free` for the wrong partner of `new`.
 [[gnu::noinline]] void* operator new(size_t size, std::nothrow_t const&) noexcept {
@@ -18,7 +22,9 @@ inline size_t badAllocations = 0;
     --badAllocations;
     return nullptr;
   }
-  return std::malloc(size ? size : 1);
+  void* const memory = std::malloc(size ? size : 1);
+  allocatedBytes += malloc_usable_size(memory);
+  return memory;
 }
 [[gnu::noinline]] void* operator new(size_t size) {
   if (void* const memory = operator new(size, std::nothrow)) return memory;
@@ -31,16 +37,17 @@ inline size_t badAllocations = 0;
   return operator new(size);
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
+  allocatedBytes -= malloc_usable_size(memory);
   std::free(memory);
 }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
+  operator delete(memory);
 }
 [[gnu::noinline]] void operator delete[](void* memory) noexcept {
-  std::free(memory);
+  operator delete(memory);
 }
 [[gnu::noinline]] void operator delete[](void* memory, size_t) noexcept {
-  std::free(memory);
+  operator delete(memory);
 }
 
 /** Runs `action` while every allocation fails, and tells whether it came to its end. */
