@@ -13,6 +13,8 @@ uint32_t flagsFor(Connection::Writers writers) {
   return 0;
 }
 
+constexpr char lostChange[] = "a change was lost for want of memory";
+
 /** Where the next record lies in the input. */
 struct Frame {
   enum { incomplete, whole, broken } state = incomplete;
@@ -104,15 +106,19 @@ void Connection::flush() {
   if (isClosed() || isReceiving_) return;
   Demuxer& demuxer = out_->demuxer();
   if (!demuxer.hasLostChange()) demuxer.scheduler().flush();
-  if (demuxer.hasLostChange()) closeWith("a change was lost for want of memory");
+  if (demuxer.hasLostChange()) closeWith(lostChange);
 }
 
 void Connection::receive(std::span<std::byte const> bytes) {
   if (isClosed()) return;
   if (isReceiving_) throw InternalException("receive is called from inside receive");
-  // Records are applied from a copy, because a listener may change or free the caller's bytes.
-  input_.append(bytes);
   Ptr<Connection> const hold(this);
+  try {
+    // Records are applied from a copy, because a listener may change or free the caller's bytes.
+    input_.append(bytes);
+  } catch (std::bad_alloc const&) {
+    return closeWith(lostChange);
+  }
   isReceiving_ = true;
   applyRecords();
   isReceiving_ = false;
@@ -128,6 +134,7 @@ void Connection::applyRecords() {
       demuxer.dispatch(record.header, record.payload);
       // A listener may close the connection, or release it, so that only `receive` holds it.
       if (isClosed() || references() == 1) return;
+      if (demuxer.hasLostChange()) return closeWith(lostChange);
     }
   }
   if (frameOf(input_.bytes()).state == Frame::broken) {

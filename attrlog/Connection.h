@@ -60,7 +60,7 @@ class Connection : public PtrInterface {
   void close();
   bool isClosed() const { return out_->isClosed(); }
   /** Why the connection has closed itself: the peer's bytes were no records, or there was no memory
-   *  to note a change. Empty otherwise. */
+   *  to note or to apply a change. Empty otherwise. */
   String8 error() const { return error_; }
 
   /** The peer has announced an entity that nobody follows. Its state is still to come. The

@@ -39,6 +39,7 @@ void Demuxer::close() {
     contained("the release of an orphan",
               [&] { Roots::deleteChildrenThatCountOwner(*entity, log); });
   }
+  referenceRepair_.clear();
   roots_.clear();
 }
 
@@ -74,6 +75,9 @@ void Demuxer::dispatch(MsgHeader const& header, Bytes payload) {
   in.unreadIs(payload);
   try {
     apply(header, in);
+  } catch (std::bad_alloc const&) {
+    hasLostChange_ = true;
+    traceFailure("a record was not applied", peerName_);
   } catch (...) {
     ++refusedRecords_;
     traceFailure("a record is refused", peerName_);
@@ -136,7 +140,9 @@ void Demuxer::callHook(void (Connection::*hook)(Ptr<Entity> const&), Ptr<Entity>
 
 StreamAdapter* Demuxer::adapter(Entity const& entity) const {
   TypeTable const* const type = tableOf(entity);
-  return type && type->isReplicated ? StreamAdapter::find(entity, *type, out_) : nullptr;
+  if (!type || !type->isReplicated) return nullptr;
+  StreamAdapter* const found = StreamAdapter::find(entity, *type, out_);
+  return found && found->entityId() ? found : nullptr;
 }
 
 void Demuxer::newReactor(StreamAdapter& adapter) {
@@ -146,7 +152,7 @@ void Demuxer::newReactor(StreamAdapter& adapter) {
 
 void Demuxer::reactorIs(EntityId id, StreamAdapter& adapter) {
   if (table_.find(id)) throwRangeException("an entity id is in use");
-  roots_.handleEntityId(id, adapter.log());
+  referenceRepair_.handleEntityId(id, adapter.log());
   EntityId const old = adapter.entityId();
   table_.idIs(adapter, id);
   if (old && !old.isGivenHere()) entityIdDel(old);
@@ -163,6 +169,7 @@ Ptr<StreamAdapter> Demuxer::reactorDel(EntityId id) {
 void Demuxer::entityIdDel(EntityId id) {
   flowInDel(id);
   roots_.handleEntityIdDel(id);
+  referenceRepair_.handleEntityIdDel(id);
 }
 
 void Demuxer::needIdFor(Entity const* entity, EntityId id) const {
@@ -179,7 +186,7 @@ bool Demuxer::checkEphemeralEntityDeletion(Entity const& child, EntityId id) con
   StreamAdapter const* const old = adapter(child);
   if (!old || id == old->entityId() || id == old->formerEntityId()) return false;
   // If this end has announced the child, the peer has made one at the same time.
-  return old->entityId() && !old->entityId().isGivenHere();
+  return !old->entityId().isGivenHere();
 }
 
 // The manager.

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "attrlog/AdapterTable.h"
+#include "attrlog/ReferenceRepair.h"
 #include "attrlog/Roots.h"
 #include "attrlog/Scheduler.h"
 
@@ -29,14 +30,14 @@ class Demuxer : public PtrInterface {
   uint64_t strayRecords() const { return strayRecords_; }
   void unknownEnumsInc(uint64_t n) { unknownEnums_ += n; }
 
-  /** Above 1 a sync mode begins and ends no transactions. */
+  /** While this is 0 or 1, a sync mode that arrives under an odd id begins or ends a transaction of
+   *  every collection of its entity. A host sets a higher number to turn that off. */
   uint32_t sweepCounter() const { return sweepCounter_; }
   void sweepCounterIs(uint32_t counter) { sweepCounter_ = counter; }
 
   // For the connection.
 
-  /** `flags` are those of the adapters of all roots. */
-  explicit Demuxer(uint32_t flags) : roots_(*this, flags) {}
+  explicit Demuxer(uint32_t readOnlyFlags) : readOnlyFlags_(readOnlyFlags) {}
   ~Demuxer() override;
   void open(Connection& connection, Out& out);
   /** Drops every adapter. */
@@ -44,16 +45,19 @@ class Demuxer : public PtrInterface {
   /** Asks for the memory that these records will need. Among many entities, waiting for that of one
    *  record after the other would take longer than all the rest. */
   void prefetch(std::span<Record const> records) const;
-  /** Applies one record. Whatever that raises costs this record, and no other. */
+  /** Applies one record. An error costs only this record, but want of memory is a lost change. */
   void dispatch(MsgHeader const& header, Bytes payload);
-  /** A change was lost for want of memory, so the peer's copy cannot be trusted any more. */
+  /** A change was lost for want of memory, so the two ends may differ for ever. */
   bool hasLostChange() const { return hasLostChange_; }
 
   // For the adapters.
 
   /** Only while the connection is open. */
   Out& out() const { return *out_; }
+  /** Those of the two read-only flags that every adapter of this connection has. */
+  uint32_t readOnlyFlags() const { return readOnlyFlags_; }
   Roots& roots() { return roots_; }
+  ReferenceRepair& referenceRepair() { return referenceRepair_; }
   Scheduler& scheduler() { return scheduler_; }
   /** Keeps a flow-out that exists. */
   FlowOut& createFlowOut(StreamAdapter& adapter, AttributeId start) {
@@ -64,6 +68,7 @@ class Demuxer : public PtrInterface {
 
   /** Null if there is none. */
   StreamAdapter* adapter(EntityId id) const { return table_.find(id); }
+  /** Null also for an adapter that has no id: its entity is not on the connection yet. */
   StreamAdapter* adapter(Entity const& entity) const;
   /** Gives an adapter the next id of this end, and enters it. */
   void newReactor(StreamAdapter& adapter);
@@ -100,7 +105,9 @@ class Demuxer : public PtrInterface {
   AdapterTable table_;
   /** Few: about one for each level of a tree that is on its way. */
   std::map<EntityId, FlowIn> flowIns_;
-  Roots roots_;
+  uint32_t const readOnlyFlags_;
+  Roots roots_{*this};
+  ReferenceRepair referenceRepair_{*this};
   Scheduler scheduler_{*this};
   EntityId lastId_;
   uint64_t unknownEnums_ = 0;

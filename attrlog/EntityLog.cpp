@@ -53,7 +53,8 @@ EntityId Entity::entityId(Ptr<Out const> const& out) {
 Ptr<Entity> MoxType::newEntity(Ptr<In> const& in, PtrInterface::NotifieeConst::Mox_BitSet, unsigned,
                                PtrInterface*) const {
   TypeLog const& log = TypeLog::need(*this);
-  ReadArguments const arguments = log.constructorArguments().read(*ValidPtr<In>(in));
+  ValidPtr<In> const input(in);
+  ReadArguments const arguments = log.constructorArguments().read(*input, input->demuxer());
   return static_cast<Entity*>(log.table().construct(arguments).object());
 }
 

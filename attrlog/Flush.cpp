@@ -57,7 +57,6 @@ bool StreamAdapter::flushAnnouncement() {
   FlowOut& flow = *flowOut_;
   try {
     doSerializeOrphan();
-    flow.owesAnnouncement = false;
   } catch (EntityIdUnavailableException const&) {
     flow.moxDataBits |= FlowOut::stopBit;
   }

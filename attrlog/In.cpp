@@ -13,7 +13,7 @@ Ptr<Entity> In::nextEntity(MoxType const& type) {
   if (number == 0) return nullptr;
   EntityId const id = EntityId::fromPeer(number);
   StreamAdapter* const adapter = demuxer_ ? demuxer_->adapter(id) : nullptr;
-  if (demuxer_ && !adapter) demuxer_->roots().handleUnknownReference(id);
+  if (demuxer_ && !adapter) demuxer_->referenceRepair().handleUnknownReference(id);
   Entity* const entity = adapter ? adapter->moxNotifierEntity() : nullptr;
   if (!entity) throwRangeException("a reference names no entity");
   if (!entity->fwkType()->isKindOf(&type)) throw AttrLogEntityException();

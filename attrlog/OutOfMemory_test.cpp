@@ -37,6 +37,20 @@ TEST_F(ConnectionWithoutMemory, ClosesWhenAChangeCannotBeNoted) {
   traces();
 }
 
+TEST_F(ConnectionWithoutMemory, ClosesWhenAChangeCannotBeToldToItsManyListeners) {
+  Link const other;
+  other.a->publish(config);
+  other.drain();
+  std::vector<Ptr<Recorder<Config>>> listeners;
+  while (config->moxNotifiees().count < 9) listeners.push_back(recorderOf(config));
+  EXPECT_TRUE(failsAfter(0, 1, [&] { config->robustnessIs(3); }));
+  for (auto const& end : {a, other.a}) {
+    end->output();
+    EXPECT_THAT(end->error().charPtr(), HasSubstr("memory"));
+  }
+  traces();
+}
+
 TEST_F(ConnectionWithoutMemory, LosesNoChangeInSilenceWhereverTheWriterFails) {
   Mox::String8 const longName(std::string_view(std::string(70'000, 'x')));
   IntfId const port("Ethernet2");
@@ -91,7 +105,7 @@ TEST_F(ConnectionWithoutMemory, LosesNoChangeInSilenceWhereverTheWriterFails) {
   }
 }
 
-TEST_F(ConnectionWithoutMemory, TellsOfEveryFailureOfTheReaderAndIsMendedByAReconnect) {
+TEST_F(ConnectionWithoutMemory, ClosesWhereverTheReaderFailsAndIsMendedByAReconnect) {
   auto const source = filledConfig();
   reconnect();
   a->publish(source);
@@ -102,17 +116,17 @@ TEST_F(ConnectionWithoutMemory, TellsOfEveryFailureOfTheReaderAndIsMendedByAReco
       SCOPED_TRACE(Message() << count << " fail after " << good);
       auto const copy = configFactory("snooping");
       copy->vlanConfigIs(2);
-      auto const end = make<Mox::Connection>("a");
+      auto const end = make<End>("a");
+      end->synced.reserve(1);
       end->follow(copy);
-      bool hasReturned = false;
-      hasFailed = failsAfter(good, count, [&] {
-        end->receive(stream);
-        hasReturned = true;
-      });
-      if (!hasReturned) end->receive(stream);
-      end->output();
+      hasFailed = failsAfter(good, count, [&] { end->receive(stream); });
       traces();
-      if (!end->isClosed() && end->demuxer()->refusedRecords() == 0) {
+      // A follower may never call `output()`, so it has to know now.
+      if (end->isClosed()) {
+        EXPECT_THAT(end->error().charPtr(), HasSubstr("memory"));
+        EXPECT_THAT(end->synced, IsEmpty());
+        EXPECT_TRUE(hasFailed);
+      } else {
         ASSERT_EQ(stateOf(copy), stateOf(source));
       }
       EXPECT_TRUE(succeedsWithoutMemory([&] { end->close(); }));

@@ -32,22 +32,25 @@ class StreamAdapter::Reader {
   }
 
  private:
+  AnyValue next(Item const& item) { return item.read(in_, adapter_.streamDemuxer()); }
+
   void readScalar(Attribute const& a) {
-    AnyValue const value = a.value.read(in_);
+    AnyValue const value = next(a.value);
     if (isResend_) return adapter_.onChange(a, {});
     a.table->set(*entity_, value);
   }
 
   void readDelete(Attribute const& a) {
     if (!a.isCollection() && !a.hasChildren()) doBaseMoxNboAttrLogSaMsg(-a.id);
-    AnyValue const key = a.isCollection() ? a.key.read(in_) : AnyValue();
-    if (isResend_) return adapter_.onChange(a, key);
+    AnyValue const key = a.isCollection() ? next(a.key) : AnyValue();
+    if (isResend_)
+      return a.hasChildren() ? adapter_.sendChildAnew(a, key) : adapter_.onChange(a, key);
     a.table->del(*entity_, key);
   }
 
   void readEntry(Attribute const& a) {
-    AnyValue const key = a.key.read(in_);
-    AnyValue const value = a.value.read(in_);
+    AnyValue const key = next(a.key);
+    AnyValue const value = next(a.value);
     if (a.value.isReference()) channelModeIs(MsgChannel::Mode::applied);
     if (isResend_) return adapter_.onChange(a, key);
     if (AnyEntry const entry = a.table->collection(*entity_).find(key)) {
@@ -67,7 +70,7 @@ class StreamAdapter::Reader {
   // Children.
 
   void readChild(Attribute const& a) {
-    ReadArguments const arguments = a.arguments.read(in_);
+    ReadArguments const arguments = a.arguments.read(in_, adapter_.streamDemuxer());
     if (a.arguments.hasReferences()) channelModeIs(MsgChannel::Mode::applied);
     AnyValue const key = a.keyOf(arguments);
     skipToOffset();

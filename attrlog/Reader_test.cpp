@@ -276,7 +276,9 @@ TEST_F(Pieces, AreDroppedOnlyByAFirstPieceOrAMarkerOfTheirOwn) {
 
   refusalOf(piece(last, "d"));
   refusalOf(piece(7, "d"));
-  refusalOf(wire(piece(first, "d"), markerRecord(4, 259, Marker::abort), piece(last, "e")));
+  for (Marker const marker : {Marker::abort, Marker::end}) {
+    refusalOf(wire(piece(first, "d"), markerRecord(4, 259, marker), piece(last, "e")));
+  }
   EXPECT_EQ(copy->forceDisabledReason(), "abc");
   b->receive(record(4, 259));
   EXPECT_EQ(copy->forceDisabledReason(), "");

@@ -28,11 +28,6 @@ Announcement readSections(In& in) {
   return announcement;
 }
 
-bool isOwnerType(Entity const& entity, TypeLog const& childLog) {
-  auto const attributes = TypeLog::of(*entity.fwkType())->attributes();
-  return std::ranges::count(attributes, &childLog, &LoggedAttribute::childLog) != 0;
-}
-
 }  // namespace
 
 void throwReadOnlyPeer(String8 const& fullName, Name const& peerName) {
@@ -45,7 +40,8 @@ void throwReadOnlyPeer(String8 const& fullName, Name const& peerName) {
 TypeLog const& Roots::needRoot(Entity const& entity, StreamAdapter::Flag forbidden) const {
   TypeLog const& log = TypeLog::need(*entity.fwkType());
   if (entity.parent()) throwRangeException(entity.fullName() + " has a parent");
-  if (flags_ & forbidden) throwRangeException("the connection's writers do not allow that");
+  if (demuxer_.readOnlyFlags() & forbidden)
+    throwRangeException("the connection's writers do not allow that");
   return log;
 }
 
@@ -59,27 +55,42 @@ void Roots::publish(Entity& root) {
   if (isFollowed(root) || (adapter && adapter->role() != Role::published)) {
     throwRangeException(root.fullName() + " comes from the peer");
   }
+  demuxer_.referenceRepair().handlePublish(root);
   adapter ? adapter->isWeakIs(false) : announce(root, log, false);
 }
 
+/** For an entity that has no id here. An adapter that the host has made for it is taken over. */
+Ptr<StreamAdapter> Roots::adapterIs(Entity& root, TypeLog const& log, bool isWeak) {
+  Out* const out = &demuxer_.out();
+  Ptr<StreamAdapter> adapter = StreamAdapter::find(root, log.table(), out);
+  if (!adapter) adapter = StreamAdapter::MoxNboAttrLogSaIs(0, root, log, out, nullptr);
+  adapter->isWeakIs(isWeak);
+  return adapter;
+}
+
 /** The announcement waits for the flush if there is no room, or if it refers to an entity that is
- * on its way. That of a weak root needs no room, because a record that has room is waiting for it.
- */
+ * on its way. A weak root is announced without a look at the room: the record that refers to it is
+ * being written, and needs its id now. */
 void Roots::announce(Entity& root, TypeLog const& log, bool isWeak) {
-  uint32_t const flags = flags_ | (isWeak ? StreamAdapter::weakFlag : 0u);
-  auto const adapter = StreamAdapter::MoxNboAttrLogSaIs(flags, root, log, &demuxer_.out(), nullptr);
+  Ptr<StreamAdapter> const adapter = adapterIs(root, log, isWeak);
   try {
-    adapter->roleIs(Role::published);
-    adapter->moxOnInit();
-    unsynced_.insert(adapter->entityId());
-    adapter->doThis();
-    demuxer_.scheduler().firstStateIs(*adapter);
-    adapter->flowOut()->owesAnnouncement = true;
+    publishedIs(*adapter);
     if (isWeak || demuxer_.out().hasRoom()) adapter->flushAnnouncement();
   } catch (...) {
+    // The adapter loses its id. If it is the host's, the next try finds it again.
     adapter->doRemountSelf(nullptr);
+    adapter->doRemountSelf(&demuxer_.out());
     throw;
   }
+}
+
+void Roots::publishedIs(StreamAdapter& adapter) {
+  adapter.roleIs(Role::published);
+  adapter.moxOnInit();
+  unsynced_.insert(adapter.entityId());
+  adapter.doThis();
+  adapter.flowOut()->owesAnnouncement = true;
+  demuxer_.scheduler().firstStateIs(adapter);
 }
 
 void Roots::follow(Entity& replica) {
@@ -100,16 +111,21 @@ void Roots::follow(Entity& replica) {
 
 void Roots::withdraw(Entity& root) {
   std::erase(followed_, &root);
-  StreamAdapter* const adapter = demuxer_.adapter(root);
-  if (adapter && adapter->role() != Role::child) withdraw(*adapter);
+  Ptr<StreamAdapter> const adapter = root.moxNboAttrLogSa(&demuxer_.out());
+  if (adapter && (adapter->role() != Role::child || !root.parent())) withdraw(*adapter);
 }
 
-// What the adapters ask for.
+// What the rest of the connection asks for.
+
+Ptr<Entity> Roots::topOf(Entity const& entity) {
+  Ptr<Entity> top(const_cast<Entity*>(&entity));
+  while (top->parent() && top->parent()->moxHasAttrLogInterface()) top = top->parent();
+  return top;
+}
 
 EntityId Roots::entityId(Entity& entity) {
   if (!demuxer_.adapter(entity)) {
-    Ptr<Entity> top(&entity);
-    while (top->parent() && top->parent()->moxHasAttrLogInterface()) top = top->parent();
+    Ptr<Entity> const top = topOf(entity);
     TypeLog const* const log = TypeLog::of(*top->fwkType());
     if (!log) throw AttrLogEntityException();
     // An ancestor that is dying is about to let go of the entity, which is then published itself.
@@ -124,9 +140,7 @@ EntityId Roots::entityId(Entity& entity) {
 }
 
 void Roots::withdraw(StreamAdapter& adapter) {
-  if (adapter.isNamedHere() && adapter.role() == Role::published) {
-    withdrawnAlive_.insert(adapter.moxNotifierEntity());
-  }
+  demuxer_.referenceRepair().handleOwnWithdrawal(adapter);
   if (adapter.isAnnounced()) sendWithdrawal(adapter.entityId());
   letGo(adapter);
 }
@@ -142,51 +156,6 @@ void Roots::sendWithdrawal(EntityId id) {
   out << TransactToken::open << id << TransactToken::commit;
 }
 
-void Roots::sendOwedWithdrawals() {
-  // The peer hears first what is missing here, and then what was refused for that reason.
-  for (std::set<EntityId>* const ids : {&disowned_, &refused_}) {
-    for (; !ids->empty() && demuxer_.out().hasRoom(); ids->erase(ids->begin())) {
-      sendWithdrawal(*ids->begin());
-    }
-  }
-}
-
-void Roots::resendReferences() {
-  while (!withdrawnAlive_.empty()) {
-    std::vector<Ptr<StreamAdapter>> staleRoots;
-    for (EntityId const id : referrers_) {
-      StreamAdapter* const referrer = demuxer_.adapter(id);
-      if (!referrer || !referrer->moxNotifierEntity()) continue;
-      if (Entity const* const argument = withdrawnArgumentOf(*referrer)) {
-        // A former child that counts its owner stays, or an owner could never be withdrawn.
-        if (isOwnerType(*argument, referrer->log())) {
-          outdated_.insert(id);
-        } else {
-          staleRoots.emplace_back(referrer);
-        }
-      }
-      for (LoggedAttribute const& a : referrer->log().attributes()) {
-        if (a.hasReferences()) resendReferences(*referrer, a);
-      }
-    }
-    withdrawnAlive_.clear();
-    for (auto const& root : staleRoots) announceAgain(*root);
-  }
-}
-
-/** The constructor argument of a root of this end that was withdrawn alive, or null. */
-Entity const* Roots::withdrawnArgumentOf(StreamAdapter const& root) const {
-  if (root.role() != Role::published || !root.isAnnounced()) return nullptr;
-  ArgumentLog const& arguments = root.log().constructorArguments();
-  for (size_t i = 0; i < arguments.count(); ++i) {
-    if (!arguments.isReference(i)) continue;
-    PtrInterface const* const object = arguments.of(*root.moxNotifierEntity(), i).object();
-    if (withdrawnAlive_.contains(object)) return static_cast<Entity const*>(object);
-  }
-  return nullptr;
-}
-
-/** A constructor argument cannot change, so the peer has to make the entity anew. */
 void Roots::announceAgain(StreamAdapter& root) {
   if (!root.nboAttrLogOut()) return;
   Ptr<Entity> const entity = root.moxNotifierEntity();
@@ -196,36 +165,10 @@ void Roots::announceAgain(StreamAdapter& root) {
   if (!isWeak) announce(*entity, root.log(), false);
 }
 
-void Roots::resendReferences(StreamAdapter& referrer, LoggedAttribute const& a) {
-  Entity const& entity = *referrer.moxNotifierEntity();
-  auto const resendIfStale = [&](Value key, PtrInterface const* object) {
-    if (!object || !refersToWithdrawn(a, *object)) return;
-    referrer.defer(a, key);
-    // The peer makes such a child anew, so it needs a new id and its whole state.
-    if (a.hasChildren()) {
-      StreamAdapter::childNboAttrLogAdapterDel(a, static_cast<Entity const&>(*object),
-                                               demuxer_.out());
-    }
-  };
-  if (!a.isCollection()) return resendIfStale({}, a.child(entity, {}));
-  for (auto it = a.table->collection(entity).begin(); it; it.advance()) {
-    resendIfStale(it.entry().key(), it.entry().value().object());
-  }
-}
-
-bool Roots::refersToWithdrawn(LoggedAttribute const& a, PtrInterface const& object) const {
-  if (!a.hasChildren()) return withdrawnAlive_.contains(&object);
-  for (size_t i = 0; i < a.arguments.count(); ++i) {
-    if (!a.arguments.isReference(i)) continue;
-    AnyValue const argument = a.arguments.of(static_cast<Entity const&>(object), i);
-    if (withdrawnAlive_.contains(argument.object())) return true;
-  }
-  return false;
-}
-
 void Roots::sendSyncModes() {
   for (; !unsynced_.empty(); unsynced_.erase(unsynced_.begin())) {
-    demuxer_.adapter(*unsynced_.begin())->sendSyncMode(StreamAdapter::SyncMode::synced);
+    StreamAdapter* const root = demuxer_.adapter(*unsynced_.begin());
+    if (root) root->sendSyncMode(StreamAdapter::SyncMode::synced);
   }
 }
 
@@ -234,7 +177,7 @@ void Roots::sendSyncModes() {
 Ptr<Entity> Roots::readAnnouncement(In& in) {
   Announcement const announcement = readSections(in);
   Name const typeName = ByteIn(announcement.type).nextString();
-  if (flags_ & StreamAdapter::readOnlyPeerFlag) {
+  if (demuxer_.readOnlyFlags() & StreamAdapter::readOnlyPeerFlag) {
     throwReadOnlyPeer(typeName, demuxer_.out().peerName());
   }
   MoxType const* const type = MoxType::typeNode(typeName);
@@ -244,7 +187,7 @@ Ptr<Entity> Roots::readAnnouncement(In& in) {
   EntityId const id = in.nextEntityId();
   if (!demuxer_.adapter(id)) demuxer_.needIdFor(nullptr, id);
   in.unreadIs(announcement.arguments);
-  Ptr<Entity> const announced = readEntity(in, *type, id);
+  Ptr<Entity> const announced = demuxer_.referenceRepair().readAnnouncedEntity(in, *type, id);
 
   if (StreamAdapter const* const bound = demuxer_.adapter(id)) {
     Entity const* const entity = bound->moxNotifierEntity();
@@ -254,22 +197,10 @@ Ptr<Entity> Roots::readAnnouncement(In& in) {
     return nullptr;
   }
   Entity* const replica = replicaFor(*announced, *log);
-  auto const adapter = StreamAdapter::MoxNboAttrLogSaIs(flags_, replica ? *replica : *announced,
-                                                        *log, &demuxer_.out(), nullptr);
+  Ptr<StreamAdapter> const adapter = adapterIs(replica ? *replica : *announced, *log, false);
   adapter->roleIs(replica ? Role::followed : Role::orphan);
   adapter->doEntityIdIs(id);
   return replica ? nullptr : announced;
-}
-
-Ptr<Entity> Roots::readEntity(In& in, MoxType const& type, EntityId id) {
-  uint64_t const crossed = crossedReferences_;
-  try {
-    return type.newEntity(&in, flags_, 1, nullptr);
-  } catch (RangeException const&) {
-    // The peer would go on writing to an entity that this end has never made.
-    if (crossedReferences_ != crossed && !demuxer_.adapter(id)) refused_.insert(id);
-    throw;
-  }
 }
 
 Entity* Roots::replicaFor(Entity const& announced, TypeLog const& log) const {
@@ -282,21 +213,8 @@ Entity* Roots::replicaFor(Entity const& announced, TypeLog const& log) const {
 
 void Roots::handleWithdrawal(StreamAdapter& adapter) {
   Ptr<StreamAdapter> const hold(&adapter);
-  EntityId const id = adapter.entityId();
-  // An earlier withdrawal may be the reason for this one.
-  if (id.isGivenHere()) resendReferences();
-  if (!adapter.nboAttrLogOut()) return;
-  // What the peer has chosen not to hold of this end's entities is not pressed on it again.
-  if (adapter.isNamedHere() && (!id.isGivenHere() || outdated_.contains(id))) {
-    withdrawnAlive_.insert(adapter.moxNotifierEntity());
-  }
-  letGo(adapter);
-}
-
-void Roots::handleUnknownReference(EntityId id) {
-  if (!demuxer_.hasGiven(id)) return;
-  disowned_.insert(id);
-  ++crossedReferences_;
+  demuxer_.referenceRepair().handlePeerWithdrawal(adapter);
+  if (adapter.nboAttrLogOut()) letGo(adapter);
 }
 
 void Roots::letGo(StreamAdapter& adapter) {
@@ -326,23 +244,8 @@ void Roots::deleteChildrenThatCountOwner(Entity& entity, TypeLog const& log) {
 
 // What the demuxer tells.
 
-void Roots::handleEntityId(EntityId id, TypeLog const& log) {
-  if (log.hasReferences() || log.constructorArguments().hasReferences()) referrers_.insert(id);
-}
-
-void Roots::handleEntityIdDel(EntityId id) {
-  referrers_.erase(id);
-  unsynced_.erase(id);
-  outdated_.erase(id);
-}
-
 void Roots::clear() {
   unsynced_.clear();
-  referrers_.clear();
-  withdrawnAlive_.clear();
-  disowned_.clear();
-  refused_.clear();
-  outdated_.clear();
   // The end of a replica calls its listeners, which may come back here.
   auto const replicas = std::move(followed_);
 }

@@ -203,6 +203,32 @@ TEST_P(StatusTest, IsAnnouncedAgainAsARootIfItsConfigurationIsWithdrawn) {
   EXPECT_EQ(stateOf(copyOf(*root, *a, *b)), stateOf(root));
 }
 
+TEST_P(StatusTest, ComesBackWithItsConfigurationIfItHasCrossedTheFollowersWithdrawal) {
+  status->contextStatusDel(10);
+  replicateBoth();
+  for (bool const isDeleted : {false, true}) {
+    SCOPED_TRACE(isDeleted ? "the context is deleted too" : "the context stays");
+    status->contextStatusDel(10);
+    drain();
+    config->contextConfigDel(10);
+    Ptr<IgmpContextConfig> const context = config->contextConfigIs(10);
+    drain();
+
+    status->contextStatusIs(context)->confidentIs(true);
+    if (isDeleted) config->contextConfigDel(10);
+    b->withdraw(configCopy);
+    drain();
+    EXPECT_THAT(traces(), HasSubstr("a reference names no entity"));
+    EXPECT_THAT(b->orphans, IsEmpty());
+
+    b->follow(configCopy);
+    a->publish(config);
+    expectStatusFollows();
+    EXPECT_EQ(refersToReplica(10), !isDeleted);
+    EXPECT_EQ(stateOf(configCopy), stateOf(config));
+  }
+}
+
 /** The usual division of work: `b` configures, and `a` publishes a status that refers to its
  *  replica of the configuration. */
 using StatusBack = StatusTest;
@@ -242,6 +268,34 @@ TEST_P(StatusBack, IsNotOverwrittenWhenItsConfigurationIsPublishedAgain) {
   expectStatusFollows();
   EXPECT_THAT(recorder->heard(), ElementsAre("lastQueryRobustness"));
   EXPECT_TRUE(refersToReplica(10));
+}
+
+// The fault that this looks for needs an allocator that gives an address again at once.
+TEST_P(StatusBack, OfANewVlanIsNotTakenForThatOfOneThatHasDied) {
+  status->contextStatusDelAll();
+  configCopy->contextConfigIs(100);
+  a->follow(config);
+  b->publish(configCopy);
+  replicate(status, statusCopy);
+  auto const agent = listenTo(config, [&](auto) {
+    for (uint16_t vlan = 100; vlan <= 110; ++vlan) {
+      Ptr<IgmpContextConfig> const context = config->contextConfig(vlan);
+      context ? void(status->contextStatusIs(context)) : void(status->contextStatusDel(vlan));
+    }
+  });
+  status->contextStatusIs(config->contextConfig(100));
+  drain();
+  auto const recorder = recorderOf(statusCopy);
+  for (uint16_t vlan = 101; vlan <= 110; ++vlan) {
+    configCopy->contextConfigDel(vlan - 1);
+    deliver(*b, *a);
+    deliver(*a, *b);
+    // The withdrawal of the old context and the new one arrive together.
+    configCopy->contextConfigIs(vlan);
+    drain();
+    EXPECT_THAT(recorder->heard(),
+                ElementsAre(HasSubstr(std::to_string(vlan - 1)), HasSubstr(std::to_string(vlan))));
+  }
 }
 
 TEST_P(StatusBack, ArrivesAndLeavesNothingIfItCrossesTheDeletionOfItsConfiguration) {
@@ -335,6 +389,46 @@ TEST_F(References, DoNotBringBackAnOrphanThatThePeerHasLetGo) {
   b->withdraw(b->orphans.at(0));
   EXPECT_THAT(deliver(*b, *a), ElementsAre("withdraw 10"));
   EXPECT_THAT(a->output(), IsEmpty());
+}
+
+TEST_F(References, ThatCrossTheFollowersWithdrawalWaitUntilTheirTargetIsPublishedAgain) {
+  auto const querier = make<Querier>("q");
+  auto const replica = make<Querier>("q");
+  replicate(querier, replica);
+  collection->querierConfigIs(10, querier);
+  b->withdraw(replica);
+  drain();
+  EXPECT_THAT(traces(), HasSubstr("names no entity"));
+  replicate(hwConfigFactory("other"), hwConfigFactory("other"));
+  EXPECT_THAT(b->orphans, IsEmpty());
+
+  replicate(querier, replica);
+  EXPECT_EQ(copy->querierConfig(10), replica);
+  EXPECT_EQ(querier->moxNotifiees().count, 1u);
+}
+
+TEST_F(References, ComeToRestWithAHostThatWithdrawsEveryOrphan) {
+  struct Refusing : End {
+    using End::End;
+    void onOrphan(Ptr<Mox::Entity> const& entity) override { withdraw(entity); }
+  };
+  auto const dir = Igmp::querierConfigDirFactory("queriers");
+  for (uint16_t const vlan : {10, 20}) {
+    auto const parent = dir->querierConfigIs(Mox::format("v%d", vlan));
+    collection->querierConfigIs(vlan, parent->ombuQuerierConfigIs("q"));
+  }
+  collection->querierConfigIs(30, make<Querier>("q"));
+  reconnect();
+  b = make<Refusing>("a");
+  a->publish(collection);
+  b->follow(copy);
+  for (int round = 0; round < 3; ++round) {
+    deliver(*a, *b);
+    deliver(*b, *a);
+  }
+  EXPECT_THAT(a->output(), IsEmpty());
+  EXPECT_EQ(a->demuxer()->adapters() + b->demuxer()->adapters(), 2u);
+  EXPECT_THAT(traces(), HasSubstr("names no entity"));
 }
 
 TEST_F(References, AreNullOnlyAs0) {

@@ -38,7 +38,7 @@ void Scheduler::flush() {
   out.isFlushingIs(true);
   try {
     sendSyncModes();
-    demuxer_.roots().sendOwedWithdrawals();
+    demuxer_.referenceRepair().sendOwedWithdrawals();
     // Another round follows only if this one has written a record, so the loop cannot spin.
     uint64_t records;
     do {
@@ -54,7 +54,7 @@ void Scheduler::flush() {
 
 void Scheduler::flushQueues() {
   while (demuxer_.out().hasRoom()) {
-    demuxer_.roots().resendReferences();
+    demuxer_.referenceRepair().resendReferences();
     if (!firstStates_.first() && !others_.first()) return;
     flushNext();
     sendSyncModes();

@@ -21,6 +21,7 @@ StreamAdapter::MoxNboAttrLogSa(Mox_BitSet flags, Entity& entity, TypeLog const& 
       out_(std::move(out)),
       notifiee_(make<MoxNboAttrLogSaAdapter_>(entity, *this)),
       channelEntry_(channelEntry) {
+  takeConnectionFlags();
   isWeakReferenceIs(has(weakFlag));
   notifierMove(&entity, &log.table().listeners(entity));
   sweep();
@@ -70,9 +71,9 @@ void StreamAdapter::doRemountSelf(Ptr<Out> const& out) {
   Ptr<Out> const old = out_;
   if (out == old) return;
   leaveStream();
-  role_ = out && moxNotifierEntity() && !entity().parent() ? Role::published : Role::child;
+  role_ = Role::child;
   out_ = out;
-  moxOnInit();
+  takeConnectionFlags();
   if (!old || !moxNotifierEntity()) return;
   for (Attribute const& a : log_.attributes()) {
     a.forEachChild(entity(), [&](Entity& child) { childNboAttrLogAdapterDel(a, child, *old); });
@@ -87,8 +88,17 @@ void StreamAdapter::leaveStream() {
   if (demuxer.adapter(id_) == this) demuxer.reactorDel(id_);
   out_ = nullptr;
   id_ = formerId_ = {};
-  isNamed_ = isNamedHere_ = isSent_ = false;
-  flagIs(transactionMark, false);
+  isNamed_ = isNamedHere_ = mayBeUnknownAtPeer_ = isSent_ = false;
+  mox_bitIs(transactionMark | demuxer.readOnlyFlags(), false);
+}
+
+void StreamAdapter::takeConnectionFlags() {
+  if (out_) mox_bitIs(out_->demuxer().readOnlyFlags(), true);
+}
+
+void StreamAdapter::mox_bitSetIs(Mox_BitSet flags) {
+  NotifieeConst::mox_bitSetIs(flags);
+  takeConnectionFlags();
 }
 
 Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterDel(Attribute const& a, Entity const& child,
@@ -99,7 +109,7 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterDel(Attribute const& a, 
 }
 
 void StreamAdapter::moxOnParentLost() {
-  // Nobody will announce the entity as a child again, which alone would clear the mark.
+  // The mark is cleared here, because no announcement as a child will come to clear it.
   flagIs(transactionMark, false);
   if (role_ != Role::child) return;
   if (!isNamed_) return doRemountSelf(nullptr);
@@ -107,6 +117,8 @@ void StreamAdapter::moxOnParentLost() {
   // given its id.
   bool const isGivenHere = id_.isGivenHere() || formerId_;
   role_ = isGivenHere ? Role::published : Role::orphan;
+  // The reference may not have reached the peer yet, which then lets the id end with the child.
+  mayBeUnknownAtPeer_ = true;
   isWeakIs(isGivenHere);
 }
 

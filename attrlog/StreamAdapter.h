@@ -38,8 +38,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   class HandlingScheduledFlowOutAnchor;
 
   enum Flag : uint32_t {
-    /** This end may not write, and the peer may not. */
+    /** A change at this end is not written, but traced as an error. */
     readOnlyFlag = 0x4,
+    /** The peer's records are refused. */
     readOnlyPeerFlag = 0x8,
     /** The next change comes from the peer. */
     activeFlag = 0x10,
@@ -73,7 +74,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   // Life. See StreamAdapter.cpp.
 
-  /** The adapter has no id until `moxOnInit` gives it one, or `doEntityIdIs` the peer's. */
+  /** The adapter is silent until `moxOnInit` gives it an id, or `doEntityIdIs` the peer's. Beside
+   *  `flags` it always has the read-only flags of its connection. */
   MoxNboAttrLogSa(Mox_BitSet flags, Entity& entity, TypeLog const& log, Ptr<Out> out,
                   PtrInterface* channelEntry);
   /** Makes an adapter and switches it on. */
@@ -91,13 +93,14 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** Binds the adapter to an id that the peer has announced. The peer has the entity's state. */
   void doEntityIdIs(EntityId id);
   /** Moves the adapter to another stream, or to none, and takes those of its children off the old
-   *  one. Nothing is written. */
+   *  one. It has no id there, and writes nothing until its entity is announced. */
   void doRemountSelf(Ptr<Out> const& out);
   /** Takes a child's adapter off a stream, unless a reference there has named the child. */
   static Ptr<StreamAdapter> childNboAttrLogAdapterDel(Attribute const& a, Entity const& child,
                                                       Out const& out);
 
   bool isStreamAdapter() const override { return true; }
+  void mox_bitSetIs(Mox_BitSet flags) override;
   void notifierIs(Ptr<PtrInterface const> const& notifier) override;
   void hasNotificationActiveIs(bool on) override;
   void moxDoZombieReactors(bool on);
@@ -130,13 +133,22 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** This end has written such a reference, and writes it again if the entity loses its id. */
   bool isNamedHere() const { return isNamedHere_; }
   void isNamedHereIs(bool on) { isNamedHere_ = on; }
+  /** The id of this root may have ended at the peer, or never have arrived there. A withdrawal then
+   *  only answers a reference, and does not say that the peer's host wants the entity no more. */
+  bool mayBeUnknownAtPeer() const { return mayBeUnknownAtPeer_; }
+  void mayBeUnknownAtPeerIs(bool on) { mayBeUnknownAtPeer_ = on; }
   /** Making it weak may be the end of the entity. */
   void isWeakIs(bool on);
 
   bool has(Flag flag) const { return mox_bitSet().has(flag); }
   void flagIs(Flag flag, bool on) { mox_bitIs(flag, on); }
-  /** The flags that a child's adapter takes over from its parent's. */
-  static constexpr Mox_BitSet inheritedFlagsMask() { return 0xffffc3cf; }
+  /** The flags that a child's adapter takes over from its parent's: all but those that tell what is
+   *  happening to the parent at the moment, and three bits that are reserved and have no use yet.
+   */
+  static constexpr Mox_BitSet inheritedFlagsMask() {
+    constexpr uint32_t reservedBits = 0x400 | 0x800 | 0x1000;
+    return ~(activeFlag | transactionMark | syncModePropagationFlag | reservedBits);
+  }
   Mox_BitSet childFlags() const {
     return mox_bitSet().bits() & inheritedFlagsMask().bits() &
            Mox_BitSet::notificationBitMask().bits();
@@ -153,13 +165,14 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void doNotification(AttributeId id, void const* key);
   /** Writes the state of the attribute, or of one key of it, or notes that it is owed. */
   void onChange(Attribute const& a, Value key);
-  /** Gives a child its adapter, if it has none, and announces it. */
+  /** Gives a child its adapter, if it has none, and announces it. While the peer does not know this
+   *  entity, the announcement is left to the whole state that follows this entity's own. */
   Ptr<StreamAdapter> childNboAttrLogAdapterIs(Attribute const& a, Mox_BitSet flags, Entity& child);
-  /** Announces the entity without a parent, and owes its state. */
+  /** Announces the entity without a parent. The first time that makes it a published root. */
   void doSerializeOrphan();
   /** Announces the children again. */
   void moxInstantiateSerialize();
-  /** Owes the whole state, unless the peer has it or is getting it. */
+  /** Owes the whole state, unless the peer has it, is getting it, or knows no id for it. */
   void doThis();
   /** Does that for a child that was just announced. If this adapter is sending a first state, the
    *  child's is one too. */
@@ -220,6 +233,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
     return find(child, a.childLog->table(), out_.ptr());
   }
   void leaveStream();
+  void takeConnectionFlags();
 
   bool isEcho(Attribute const& a) const;
   bool isSilent() const;
@@ -234,6 +248,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void moxHandleSerializeSing(Attribute const& a, Value key, Value value);
   void writeChild(Attribute const& a, Entity& child);
   void doFixChildFlags(StreamAdapter& child);
+  void sendChildAnew(Attribute const& a, Value key);
   void bindChild(Attribute const& a, Value key);
   bool moxHandleSerialize(Attribute const& a);
   void writePiece(Attribute const& a, String8::IteratorConst& position);
@@ -266,6 +281,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   Role role_ = Role::child;
   bool isNamed_ = false;
   bool isNamedHere_ = false;
+  bool mayBeUnknownAtPeer_ = false;
   /** The peer has the entity's state, or it is on its way. */
   bool isSent_ = false;
 };

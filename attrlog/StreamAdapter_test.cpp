@@ -15,6 +15,7 @@ using Mox::Ptr;
 using Mox::StreamAdapter;
 using Mox::WeakPtr;
 using Mox::MsgChannel::Mode;
+using Writers = Mox::Connection::Writers;
 
 class Adapter : public ConfigTest {
  protected:
@@ -84,6 +85,59 @@ TEST_F(Adapter, TakesItsChildrenOffTheOldStreamWhenItIsRemounted) {
   EXPECT_EQ(other.a->demuxer()->adapters(), 0u);
 }
 
+TEST_F(Adapter, ThatIsRemountedIsSilentUntilEitherAnnouncementPublishesIt) {
+  for (bool const isPublished : {true, false}) {
+    SCOPED_TRACE(isPublished ? "publish" : "doSerializeOrphan");
+    Link const other;
+    writer->doRemountSelf(other.a->out());
+    config->vlanConfigIs(10 + isPublished)->maxGroupsIs(5);
+    EXPECT_THAT(other.a->output(), IsEmpty());
+
+    isPublished ? other.a->publish(config) : writer->doSerializeOrphan();
+    other.drain();
+    ASSERT_THAT(other.b->synced, SizeIs(1));
+    EXPECT_EQ(stateOf(other.b->synced[0]), stateOf(config));
+    other.a->publish(config);
+    EXPECT_THAT(other.a->output(), IsEmpty());
+  }
+}
+
+TEST_F(Adapter, HasTheReadOnlyFlagsOfItsConnectionHoweverItGotThere) {
+  std::function<void()> const ways[] = {
+      [&] { writer->doRemountSelf(a->out()); },
+      [&] { config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr)->doSerializeOrphan(); },
+      [&] { a->publish(config), config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr); }};
+  for (auto const& way : ways) {
+    SCOPED_TRACE(&way - ways);
+    reconnect(Writers::thisEnd);
+    way();
+    a->publish(config);
+    a->receive(record(6, 260, wire(9u)));
+    EXPECT_THAT(traces(), HasSubstr("write-update from readonly proxy"));
+    EXPECT_EQ(config->robustness(), 2u);
+  }
+
+  // The flag of the last connection does not come along.
+  reconnect();
+  writer->doRemountSelf(a->out());
+  a->publish(config);
+  a->receive(record(6, 260, wire(9u)));
+  EXPECT_EQ(config->robustness(), 9u);
+}
+
+TEST_F(Adapter, HearsItsNewNotifierAndNoLongerTheOld) {
+  auto const other = configFactory("other");
+  writer->notifierIs(other);
+  config->robustnessIs(3);
+  other->immediateLeaveIs(false);
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("4 268"));
+  EXPECT_FALSE(replica->immediateLeave());
+
+  writer->notifierIs(hwConfigFactory("another type"));
+  EXPECT_FALSE(writer->moxNotifierEntity());
+  EXPECT_EQ(config->moxNotifiees().count + other->moxNotifiees().count, 0u);
+}
+
 TEST_F(Adapter, HearsNothingWhileItIsAZombie) {
   writer->moxDoZombieReactors(true);
   config->robustnessIs(3);
@@ -122,7 +176,8 @@ TEST_F(Adapter, WritesAsItsFlagsSay) {
 }
 
 TEST_F(Adapter, AnswersARecordFromAnotherInputWithItsOwnState) {
-  config->vlanConfigIs(10);
+  Ptr<VlanConfig> const vlan = config->vlanConfigIs(10);
+  vlan->ipGroupIs(IpAddr("224.1.1.1"))->intfIs(IntfId("Ethernet1"), true);
   Ptr<IntfConfig> const intf = config->intfConfigIs(IntfId("Ethernet1"));
   config->intfRestartQueryTimeIs(1, 5);
   drain();
@@ -134,9 +189,15 @@ TEST_F(Adapter, AnswersARecordFromAnotherInputWithItsOwnState) {
   EXPECT_THAT(answer(*writer, 260, wire(9u)), ElementsAre("4 260"));
   EXPECT_THAT(answer(*writer, 270, wire(2u, 9u)), ElementsAre("4 -270"));
   EXPECT_THAT(answer(*writer, -270, wire(1u)), ElementsAre("4 270"));
-  EXPECT_THAT(answer(*writer, -266, wire(uint16_t{10})), ElementsAre("4 266"));
+  EXPECT_THAT(answer(*vlan->moxNboAttrLogSa(a->out()), 259, wire(7u)), ElementsAre("8 259"));
+  EXPECT_EQ(a->demuxer()->unknownEnums(), 1u);
+
+  // The child's id has ended at the peer that has deleted it.
+  replica->vlanConfigDel(10);
+  EXPECT_THAT(recordsOf(take(*b)), ElementsAre("6 -266"));
+  EXPECT_THAT(answer(*writer, -266, wire(uint16_t{10})), IsSupersetOf({"4 266", "20 264"}));
   EXPECT_THAT(answer(*writer, 263, idItem(100)), ElementsAre("4 -263"));
-  EXPECT_THAT(answer(*intf->moxNboAttrLogSa(a->out()), 259, chars("\3x")), ElementsAre("12 259"));
+  EXPECT_THAT(answer(*intf->moxNboAttrLogSa(a->out()), 259, chars("\3x")), ElementsAre("16 259"));
   EXPECT_THAT(recorder->heard(), IsEmpty());
   EXPECT_EQ(stateOf(replica), stateOf(config));
 }
@@ -161,6 +222,16 @@ TEST_F(Adapter, SendsAChildThatItsDescriptorAnnounces) {
   EXPECT_THAT(a->output(), IsEmpty());
   announce("vlanConfig", vlan);
   expectEqualOnceDrained();
+
+  // The child must not overtake the announcement of its root, which waits for room.
+  reconnect();
+  vlan->maxGroupsIs(6);
+  stall(*a);
+  a->publish(config);
+  b->follow(replica);
+  announce("vlanConfig", vlan);
+  EXPECT_EQ(deliver(*a, *b).at(0), "orphan 4");
+  EXPECT_EQ(stateOf(replica), stateOf(config));
 }
 
 // Odd ids, and the message channel.
@@ -193,6 +264,15 @@ TEST_F(OddId, MakesASyncModeSweepAndReachTheOtherConnections) {
   b->demuxer()->sweepCounterIs(2);
   b->receive(wire(syncRecord(7, 2), syncRecord(7, 1)));
   EXPECT_EQ(replica->intfRestartQueryTime(1), 1u);
+}
+
+TEST_F(OddId, MakesASyncModeSweepChildrenToo) {
+  a->close();
+  Wire const vlan10 = childRecord(7, 266, wire(uint16_t{10}), 8);
+  b->receive(wire(vlan10, childRecord(7, 266, wire(uint16_t{20}), 12)));
+  b->receive(wire(syncRecord(7, 2), vlan10, syncRecord(7, 1)));
+  EXPECT_TRUE(replica->vlanConfig(10));
+  EXPECT_FALSE(replica->vlanConfig(20));
 }
 
 TEST_F(OddId, FindsTheAdapterOnAMessageChannel) {
@@ -229,6 +309,26 @@ TEST_F(Adapter, TellsTheMessageChannelWhatItApplies) {
   EXPECT_THAT(listener->heard(), SizeIs(1));
   EXPECT_FALSE(constrainer->deserializingEid() || constrainer->deserializingInParent());
   EXPECT_THAT(entry->modes, ElementsAre(Mode::applied, Mode::applied, Mode::synced));
+}
+
+TEST_F(Adapter, ThatAHostHasMadeWithAnEntryIsPublishedFollowedAndWithdrawn) {
+  reconnect();
+  config->robustnessIs(3);
+  auto const entry = make<Entry>();
+  auto const atA = config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr);
+  auto const atB = replica->moxNboAttrLogSaIs(0, 1, b->out(), entry.ptr());
+  replicate(config, replica);
+  EXPECT_EQ(a->demuxer()->adapter(*config), atA.ptr());
+  EXPECT_THAT(b->synced, ElementsAre(replica));
+  EXPECT_EQ(stateOf(replica), stateOf(config));
+  EXPECT_THAT(entry->modes, ElementsAre(Mode::synced));
+  a->withdraw(config);
+  EXPECT_THAT(deliver(*a, *b), ElementsAre("withdraw 4"));
+
+  auto const unannounced = config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr);
+  a->withdraw(config);
+  EXPECT_FALSE(unannounced->nboAttrLogOut());
+  EXPECT_THAT(a->output(), IsEmpty());
 }
 
 TEST_F(Adapter, TellsTheEntryInItsDirectoryThatItIsSynced) {

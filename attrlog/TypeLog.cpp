@@ -75,11 +75,11 @@ void Item::writeReference(Out& out, Value value) {
   out << (entity ? entity->entityId(&out).value : uint64_t{0});
 }
 
-AnyValue Item::readChecked(In& in) const {
+AnyValue Item::readChecked(In& in, Demuxer* demuxer) const {
   if (isReference()) return AnyValue::of<ObjectPtr>(in.nextEntity(*type_));
   uint32_t const number = ByteIn(in.unread()).nextU32();
   bool const isKnown = std::ranges::count(table_->constants, number, &EnumConstant::value) != 0;
-  if (!isKnown && in.demuxer()) in.demuxer()->unknownEnumsInc(1);
+  if (!isKnown && demuxer) demuxer->unknownEnumsInc(1);
   return ops_->fromBytes(in);
 }
 
@@ -91,10 +91,10 @@ bool Item::isIdentical(Value a, Value b) const {
 
 // Arguments.
 
-ReadArguments::ReadArguments(In& in, std::span<Item const> items)
-    : first_(items.empty() ? AnyValue() : items[0].read(in)) {
+ReadArguments::ReadArguments(In& in, Demuxer* demuxer, std::span<Item const> items)
+    : first_(items.empty() ? AnyValue() : items[0].read(in, demuxer)) {
   if (items.size() <= 1) return;
-  for (Item const& item : items.subspan(1)) more_.push_back(item.read(in));
+  for (Item const& item : items.subspan(1)) more_.push_back(item.read(in, demuxer));
   views_.push_back(first_);
   views_.insert(views_.end(), more_.begin(), more_.end());
 }

@@ -28,15 +28,17 @@ class Item {
   /** Gives a referenced entity its id, which may write records and so comes before one is opened.
    */
   void resolve(Out& out, Value value) const;
-  /** A number outside its enumeration is kept, and counted by the input's demuxer. */
-  AnyValue read(In& in) const { return isPlain_ ? ops_->fromBytes(in) : readChecked(in); }
+  /** A number outside its enumeration is kept, and counted by the demuxer if there is one. */
+  AnyValue read(In& in, Demuxer* demuxer) const {
+    return isPlain_ ? ops_->fromBytes(in) : readChecked(in, demuxer);
+  }
   /** Whether two equal values also agree in the fields that their comparison leaves out. */
   bool isIdentical(Value a, Value b) const;
   bool hasFields() const { return table_ && table_->kind == TypeKind::value; }
 
  private:
   static void writeReference(Out& out, Value value);
-  AnyValue readChecked(In& in) const;
+  AnyValue readChecked(In& in, Demuxer* demuxer) const;
 
   MoxType const* type_ = nullptr;
   ValueOps const* ops_ = nullptr;
@@ -54,7 +56,7 @@ class ReadArguments {
 
  private:
   friend class ArgumentLog;
-  ReadArguments(In& in, std::span<Item const> items);
+  ReadArguments(In& in, Demuxer* demuxer, std::span<Item const> items);
 
   AnyValue const first_;
   std::vector<AnyValue> more_;
@@ -78,7 +80,7 @@ class ArgumentLog {
 
   void resolve(Out& out, Entity const& entity) const;
   void write(Out& out, Entity const& entity) const;
-  ReadArguments read(In& in) const { return ReadArguments(in, items_); }
+  ReadArguments read(In& in, Demuxer* demuxer) const { return ReadArguments(in, demuxer, items_); }
 
  private:
   std::vector<Item> items_;

@@ -36,7 +36,7 @@ bool StreamAdapter::isEcho(Attribute const& a) const {
 }
 
 bool StreamAdapter::isSilent() const {
-  return has(suppressionFlag) || !has(writableNotificationFlag) || !nboAttrLogOut() ||
+  return has(suppressionFlag) || !has(writableNotificationFlag) || !id_ || !nboAttrLogOut() ||
          !moxNotifierEntity();
 }
 
@@ -139,7 +139,8 @@ void StreamAdapter::writeChild(Attribute const& a, Entity& child) {
   }
   if (adapter->isSent_) return;
   oweStateOf(*adapter);
-  if (isFlush && continueFlowOut()) streamDemuxer()->scheduler().flushOne(*adapter);
+  if (isFlush && continueFlowOut() && adapter->flowOut_)
+    streamDemuxer()->scheduler().flushOne(*adapter);
 }
 
 void StreamAdapter::oweStateOf(StreamAdapter& child) {
@@ -152,7 +153,7 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
   Out& out = *out_;
   a.arguments.resolve(out, child);
   // The peer's child holds the copy that was withdrawn, and has to be made anew under another id.
-  if (a.arguments.hasReferences() && out.demuxer().roots().refersToWithdrawn(a, child)) {
+  if (a.arguments.hasReferences() && out.demuxer().referenceRepair().refersToWithdrawn(a, child)) {
     childNboAttrLogAdapterDel(a, child, out);
   }
   Ptr<StreamAdapter> adapter = adapterOf(a, child);
@@ -166,6 +167,7 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
   } else {
     adapter = MoxNboAttrLogSaIs(flags, child, *a.childLog, out_, channelEntry_);
   }
+  if (!isAnnounced()) return adapter;
   adapter->moxOnInit();
   out.nextHeaderIs(a.setHeader(id_));
   out << TransactToken::open;
@@ -177,6 +179,16 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
 /** The parent's flags have replaced the child's, but how that holds its entity has not changed. */
 void StreamAdapter::doFixChildFlags(StreamAdapter& child) {
   child.flagIs(weakFlag, child.isWeakReference());
+}
+
+/** Answers the peer's deletion of a child that stays here. The child's id has ended at the peer, so
+ * the child comes back under a new one, with its whole state. */
+void StreamAdapter::sendChildAnew(Attribute const& a, Value key) {
+  if (isEcho(a) || isSilent()) return;
+  needWritable(a);
+  if (Entity const* const child = a.child(entity(), key))
+    childNboAttrLogAdapterDel(a, *child, *out_);
+  onChange(a, key);
 }
 
 /** The reader has made or found this child, and the peer's id for it is next in the input. */
@@ -240,7 +252,7 @@ void StreamAdapter::doSerializeOrphan() {
   Out& out = *ValidPtr<Out>(nboAttrLogOut());
   ArgumentLog const& arguments = log_.constructorArguments();
   arguments.resolve(out, entity());
-  moxOnInit();
+  if (!isSent_) out.demuxer().roots().publishedIs(*this);
   out.nextHeaderIs({orphanAddress, orphanId});
   out << TransactToken::open;
   out.currentPayloadSectionIs(typeSection);
@@ -249,11 +261,11 @@ void StreamAdapter::doSerializeOrphan() {
   arguments.write(out, entity());
   out.currentPayloadSectionIs(entityIdSection);
   out << id_ << TransactToken::commit;
-  doThis();
+  if (flowOut_) flowOut_->owesAnnouncement = false;
 }
 
 void StreamAdapter::doThis() {
-  if (isSent_ || !streamDemuxer()) return;
+  if (isSent_ || !id_ || !streamDemuxer()) return;
   streamDemuxer()->scheduler().wholeStateIs(*this);
   isSent_ = true;
 }

@@ -156,8 +156,8 @@ class SnapshotIterator {
  public:
   using Entry = PtrInterface::NotifieeConst*;
 
-  explicit SnapshotIterator(ListRaw const& list)
-      : outside_(list.count > room ? new Entry[list.count] : nullptr),
+  SnapshotIterator(ListRaw const& list, AttributeId id)
+      : outside_(list.count > room ? entriesFor(list, id) : nullptr),
         begin_(outside_ ? outside_.get() : inside_.data()),
         end_(begin_) {
     Entry* end = begin_;
@@ -184,6 +184,20 @@ class SnapshotIterator {
  private:
   static constexpr uint32_t room = 8;
 
+  /** Without memory nobody hears of the change, although it is stored. The mutator's caller gets
+   * the error, and so do the stream adapters: their peers would otherwise stay different for ever.
+   */
+  static Entry* entriesFor(ListRaw const& list, AttributeId id) {
+    try {
+      return new Entry[list.count];
+    } catch (std::bad_alloc const&) {
+      for (auto const* l = list.head; l && l->servesStreamAdapter(); l = l->next_) {
+        const_cast<Entry>(l)->onNotificationException(id);
+      }
+      throw;
+    }
+  }
+
   std::array<Entry, room> inside_;
   std::unique_ptr<Entry[]> outside_;
   Entry* begin_;
@@ -204,7 +218,7 @@ inline void tell(ListRaw::L const& listener, AttributeId id, void const* key) {
 
 /** Out of line, so that a single listener does not pay for the snapshot's room on the stack. */
 [[gnu::noinline]] void tellAll(ListRaw const& list, AttributeId id, void const* key) {
-  SnapshotIterator const snapshot(list);
+  SnapshotIterator const snapshot(list, id);
   for (SnapshotIterator::Entry& listener : snapshot) {
     // A listener that only the snapshot still holds was dropped by an earlier handler.
     if (listener->references() > 1) tell(*listener, id, key);
