@@ -115,6 +115,8 @@ TEST_F(Compiler, RefusesAWrongModelAtItsFault) {
     std::string message;
   };
   std::string const child = "\nentity C(a, b) keyed by a { a: u32\n b: u32 }";
+  std::string mostThatTravel;
+  for (int n = 0; n < 63; ++n) mostThatTravel += "x" + std::to_string(n) + ": u32\n";
   Case const cases[] = {
       // Types.
       {"object A(x): ^A in \"a.h\" { x: u32 = 1\n y: u32 = 2 }", "A is its own base"},
@@ -125,6 +127,7 @@ TEST_F(Compiler, RefusesAWrongModelAtItsFault) {
        "'byName' is for entities whose one argument is 'name'"},
       {"^object A replicated", "'replicated' is for entities"},
       {"^enum E {}", "E has no constants"},
+      {"enum E { a = 4294967294, b, ^c, d }", "'c' would be above 4294967295"},
       {"entity A(x, ^name) { x: u32 }", "'name' must be the first argument"},
       {"entity A(x = 1, ^y) { x: u32\n y: u32 }", "'y' needs a default, as the one before it has"},
       {"value V { ^x: u32 }", "the field 'x' must be an argument of V"},
@@ -156,6 +159,14 @@ TEST_F(Compiler, RefusesAWrongModelAtItsFault) {
       {"entity A { ordered ref ^r[u32]: A }", "'ordered' is for collections of values"},
       {"entity A { ordered ^x: u32 }", "'ordered' is for collections of values"},
       {"entity A { x[^double]: u32 }", "double cannot be this key: it has no hash"},
+      // Replication.
+      {"entity A replicated { local child l: C\n child c: ^C }" + child,
+       "C is not 'replicated', so 'c' must be 'local'"},
+      {"entity A replicated { children c[a]: ^C }" + child,
+       "C is not 'replicated', so 'c' must be 'local'"},
+      {"entity A replicated { local l: u32\n const c: u32 = 1\n" + mostThatTravel +
+           "^y[u32]: u8\n z: u8 }",
+       "A replicates more than 63 attributes"},
       // Words and values.
       {"entity A { counter x^[u32]: u32 }", "'counter' takes no key"},
       {"entity A { const ^counter x: u32 = 1 }", "'counter' cannot follow 'const'"},

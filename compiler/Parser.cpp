@@ -151,7 +151,11 @@ class Parser {
       while (token().kind == TokenKind::endOfLine) advance();
       if (token().text == "}") break;
       Reference const constant = reference("a constant");
-      if (accept("=")) next = number();
+      if (accept("=")) {
+        next = number();
+      } else if (next == 0 && !type.constants.empty()) {
+        errors_.add(file_, constant.place, "'" + constant.name + "' would be above 4294967295");
+      }
       type.constants.push_back({constant.name, constant.place, next++});
     } while (accept(","));
     while (token().kind == TokenKind::endOfLine) advance();

@@ -76,6 +76,7 @@ class Rules {
     key();
     comparedBy();
     ids();
+    loggedCount();
     for (auto const& a : type_.attributes) {
       if (!a.nested) attribute(a);
     }
@@ -196,6 +197,18 @@ class Rules {
     }
   }
 
+  /** Each logged attribute needs a bit of a 64-bit word, of which attrlog/TypeLog.cpp gives away
+   *  all but one. */
+  void loggedCount() {
+    constexpr int limit = 63;
+    int count = 0;
+    for (auto const& a : type_.attributes) {
+      if (!a.isLogged || ++count <= limit) continue;
+      return error(a.place,
+                   type_.name + " replicates more than " + std::to_string(limit) + " attributes");
+    }
+  }
+
   // Attributes.
 
   void attribute(Attribute const& a) {
@@ -284,6 +297,10 @@ class Rules {
     Type const& child = *a.type.type;
     // A class that is written by hand makes its children itself, and the model may not know how.
     if (type_.isGenerated()) createArguments(a, child);
+    if (a.isLogged && !child.isReplicated) {
+      error(a.type.place,
+            child.name + " is not 'replicated', so " + quoted(a.name) + " must be 'local'");
+    }
     if (a.kind != Kind::childMap) return;
     Reference const& key = a.elementKey;
     Attribute const* const attribute = isName(child, key) ? nullptr : needKey(child, key);
