@@ -23,7 +23,7 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
   }
 
   void follow(PtrInterface const* entity) { notifierMove(entity, type_.listenersOf(entity)); }
-  /** A notification that is under way may keep the adapter longer than its wrapper lives. */
+  /** Forgets the dying wrapper. A notification or a replay under way may still hold the adapter. */
   void wrapperDel() {
     wrapper_ = nullptr;
     follow(nullptr);
@@ -51,10 +51,13 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
   }
 
   void replay(AttributeId pending) {
-    Ptr<GenericIf> const hold = wrapper_;
+    Ptr<Adapter> const self = this;
     bool const isAny = pending == anyAttribute || pending == anyAttributeAndKey;
     for (GenericAttr const& attribute : type_.attributes()) {
       if (!attribute.isHeard || !(isAny || attribute.id == pending)) continue;
+      // The wrapper is held for one attribute only, so that the replay ends if a handler drops it.
+      Ptr<GenericIf> const hold = wrapper_;
+      if (!hold) return;
       if (isAny) hold->redispatch(hold->actsm());
       if (attribute.isCollection()) {
         replayCollection(attribute, pending == anyAttributeAndKey);

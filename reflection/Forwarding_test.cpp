@@ -219,12 +219,14 @@ TEST_F(Forwarding, LetsAHandlerDropEverything) {
       String8 const reference = wrapper->strRep();
       key = wrap(IpAddr(1));
       operand = listOf({wrap(IpAddr(2))});
-      RecordingClient::of(wrapper)->atNextChange = [&] {
+      client = RecordingClient::of(wrapper);
+      client->atNextChange = [&] {
         if (replacesClient) wrapper->clientIs(make<RecordingClient>());
         wrapper = key = operand = nullptr;
       };
       change();
       EXPECT_EQ(wrapper, nullptr);
+      EXPECT_THAT(client->heard(), testing::SizeIs(1)) << "a dropped wrapper tells nothing more";
       EXPECT_EQ(VlanConfig::_fwkType()->genericIf(reference, false), nullptr) << "nothing leaks";
     }
   }
