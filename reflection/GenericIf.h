@@ -18,6 +18,10 @@ namespace Mox {
 
 class GenericAttr;
 
+/** Tells whether `T` is a plain or a counted pointer to an object. */
+template <class T>
+inline constexpr bool isObjectPointer = std::is_convertible_v<T, Ptr<PtrInterface const>>;
+
 /** The base of every wrapper. `wrap` and the descriptors' `genericIf` make them. */
 class GenericIf : public PtrInterface::Notifiee {
  public:
@@ -40,6 +44,8 @@ class GenericIf : public PtrInterface::Notifiee {
   /** Replaces that copy, in a const wrapper too. */
   template <class T>
   requires(!std::is_base_of_v<PtrInterface, T>) void valIs(T const& value) {
+    static_assert(!isObjectPointer<T>,
+                  "valIs takes a value: for an object write objIs(pointer) of a GenericIfObject");
     *static_cast<T*>(const_cast<void*>(voidPtrIs(typeOf<T>()))) = value;
   }
   /** The text that the type's descriptor reads back. */
@@ -364,7 +370,7 @@ template <class T>
 Ptr<GenericIf> wrap(T const& value) {
   if constexpr (std::is_convertible_v<T, ObjectPtr>) {
     return MoxType::genericIf(ObjectPtr(value).ptr(), false);
-  } else if constexpr (std::is_convertible_v<T, Ptr<PtrInterface const>>) {
+  } else if constexpr (isObjectPointer<T>) {
     return MoxType::genericIf(Ptr<PtrInterface const>(value).ptr());
   } else {
     static_assert(!std::is_base_of_v<PtrInterface, T>, "an object is wrapped by its pointer");
@@ -379,6 +385,7 @@ void const* addressIn(GenericIf const* wrapper, MoxType const& type);
  *  Nothing is converted: any other type raises the type error. */
 template <class T>
 auto unwrap(GenericIf const* wrapper) {
+  static_assert(!isObjectPointer<T>, "for an object write unwrap<X>, which gives a Ptr<X>");
   if constexpr (std::is_base_of_v<PtrInterface, T>) {
     if (!wrapper) return Ptr<T>();
     auto const* const object = static_cast<PtrInterface const*>(wrapper->voidPtrIs(typeOf<T>()));
