@@ -129,8 +129,14 @@ class Subject {
   Ptr<Entity> entity() const {
     return type_.kind == TypeKind::entity ? unwrap<Entity>(wrapper_) : nullptr;
   }
-  uint32_t accesses() const { return entity() ? entity()->accessCounter() : 0; }
-  uint32_t writes() const { return entity() ? entity()->writeCounter() : 0; }
+  uint32_t accesses() const {
+    Ptr<Entity> const counted = entity();
+    return counted ? counted->accessCounter() : 0;
+  }
+  uint32_t writes() const {
+    Ptr<Entity> const counted = entity();
+    return counted ? counted->writeCounter() : 0;
+  }
 
   /** A text of everything that can be read. */
   std::string content() const {
