@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -445,7 +446,9 @@ TEST(Descriptor, NamesAttributes) {
   auto const vlan = vlanConfigFactory(10);
   EXPECT_EQ(vlan->attributeString(258), "vlanId");
   EXPECT_EQ(vlan->attributeString(264), "maxGroups");
-  EXPECT_EQ(vlan->attributeString(269), "");
+  auto const last = std::ranges::max(VlanConfig::moxTable.attributes, {}, &Mox::AttrTable::id);
+  EXPECT_EQ(vlan->attributeString(last.id), last.name);
+  EXPECT_EQ(vlan->attributeString(last.id + 1), "");
   EXPECT_EQ(vlan->attributeString(Mox::nameId), "name");
 }
 
@@ -461,8 +464,18 @@ std::string singleValues(Mox::PtrInterface const& object, Mox::TypeTable const& 
   return text;
 }
 
+/** Each expected line is a name and a value. The object may have more attributes than these. */
+void expectValues(Mox::PtrInterface const& object, char const* expected) {
+  Mox::TypeTable const& type = *Mox::tableOf(object);
+  std::string const found = '\n' + singleValues(object, type);
+  std::istringstream lines(expected);
+  for (std::string line; std::getline(lines, line);) {
+    EXPECT_THAT(found, testing::HasSubstr('\n' + line + '\n')) << type.fullName;
+  }
+}
+
 TEST(AttributeTable, ReadsWhatNewObjectsHold) {
-  EXPECT_EQ(singleValues(*configFactory("snooping"), Config::moxTable), R"(vlanDefaultEnabled true
+  expectValues(*configFactory("snooping"), R"(vlanDefaultEnabled true
 vlanDefaultEnabledDefault true
 robustness 2
 robustnessDefault 2
@@ -472,7 +485,7 @@ immediateLeave true
 immediateLeaveDefault true
 intfRestartQueryTimeDefault 2000
 )");
-  EXPECT_EQ(singleValues(*vlanConfigFactory(100), VlanConfig::moxTable), R"(vlanId 100
+  expectValues(*vlanConfigFactory(100), R"(vlanId 100
 enabled 'vlanStateDefault'
 unlimitedGroups 65535
 maxGroups 65535
@@ -480,8 +493,7 @@ immediateLeave 'immediateLeaveDefaultState'
 immediateLeaveDefault 'immediateLeaveDefaultState'
 reportFloodingConfig 'vlanReportFloodingDefault'
 )");
-  EXPECT_EQ(singleValues(*make<IgmpContextConfig>(nullptr, 100), IgmpContextConfig::moxTable),
-            R"(proxyEnabled false
+  expectValues(*make<IgmpContextConfig>(nullptr, 100), R"(proxyEnabled false
 vlanId 100
 flushNonce 0
 queryInterval 125
@@ -492,8 +504,7 @@ confidenceDelay false
 unlimitedGroups 65535
 maxGroups 65535
 )");
-  EXPECT_EQ(singleValues(*globalQuerierConfigFactory(), GlobalQuerierConfig::moxTable),
-            R"(enabled false
+  expectValues(*globalQuerierConfigFactory(), R"(enabled false
 ipAddr '0.0.0.0'
 queryIntervalDefault 125
 queryInterval 125
@@ -509,8 +520,7 @@ startupQueryCount 0
 mtuDefault 1500
 mtu 1500
 )");
-  EXPECT_EQ(singleValues(*vlanQuerierConfigFactory(), VlanQuerierConfig::moxTable),
-            R"(enabledConfigured 'vlanQuerierDefault'
+  expectValues(*vlanQuerierConfigFactory(), R"(enabledConfigured 'vlanQuerierDefault'
 ipAddrConfigured '0.0.0.0'
 queryIntervalConfigured 0
 queryResponseIntervalConfigured 0

@@ -17,14 +17,25 @@ class Forwarding : public testing::Test {
  protected:
   uint32_t listeners() const { return vlan->moxNotifiees().count; }
 
-  /** What a replay of any attribute tells: all single ones, and the given news of collections. */
-  static Changes everything(Changes const& router, Changes const& group, Changes const& port) {
-    Changes all = {"enabled", "vlanQuerierConfig"};
-    for (Changes const& more :
-         {router, group, Changes{"maxGroups", "immediateLeave", "reportFloodingConfig"}, port}) {
-      all.insert(all.end(), more.begin(), more.end());
+  /** What a replay of any attribute tells, in the order of the model: every single attribute that
+   *  can change, and the given changes of collections. */
+  static Changes everything(Changes const& ofCollections) {
+    Changes all;
+    for (AttrTable const& a : VlanConfig::moxTable.attributes) {
+      bool const isSetHere = a.access.set && !a.isCollection() && a.kind != AttrKind::alias;
+      if (isSetHere || a.kind == AttrKind::child) all.push_back(a.name);
+      for (std::string const& change : ofCollections) {
+        if (change.substr(0, change.find('[')) == a.name) all.push_back(change);
+      }
     }
     return all;
+  }
+  static Changes allCollections() {
+    Changes names;
+    for (AttrTable const& a : VlanConfig::moxTable.attributes) {
+      if (a.isCollection()) names.push_back(a.name);
+    }
+    return names;
   }
 
   Ptr<VlanConfig> const vlan = vlanConfigFactory(10);
@@ -117,10 +128,9 @@ TEST_F(Forwarding, MergesWhatIsHeldBack) {
   auto const routers = [&](int count) {
     for (int n = 0; n < count; ++n) vlan->routerIntfNotify(n == 0 ? a : b);
   };
-  auto const pend = [&](std::vector<AttributeId> const& ids) {
-    for (AttributeId const id : ids) wrapper->pendingAttributeIs(id);
-  };
-  Changes const withoutKeys = everything({"routerIntf"}, {"ipGroup"}, {"switchPort"});
+  auto const pend = [&](auto... ids) { (wrapper->pendingAttributeIs(ids), ...); };
+  AttributeId const maxGroups = wrapper->attributeId("maxGroups");
+  Changes const withoutKeys = everything(allCollections());
   std::pair<std::function<void()>, Changes> const cases[] = {
       {[&] {}, {}},
       {[&] { vlan->maxGroupsIs(1), vlan->maxGroupsIs(2); }, {"maxGroups"}},
@@ -129,22 +139,13 @@ TEST_F(Forwarding, MergesWhatIsHeldBack) {
       {[&] { routers(256); }, {"routerIntf"}},
       {[&] { routers(257); }, {"routerIntf"}},
       {[&] { routers(2), vlan->switchPortIs(b, true); },
-       everything({"routerIntf"}, {}, {"switchPort['b']"})},
-      {[&] {
-         pend({264, 264});
-       },
-       {"maxGroups"}},
-      {[&] { pend({258}); }, {}},
-      {[&] { pend({261}); }, {}},
-      {[&] {
-         pend({-1u, 264});
-       },
-       everything({}, {}, {})},
-      {[&] { routers(1), pend({-2u}); }, withoutKeys},
-      {[&] {
-         pend({-2u, -1u, 264});
-       },
-       withoutKeys},
+       everything({"routerIntf", "switchPort['b']"})},
+      {[&] { pend(maxGroups, maxGroups); }, {"maxGroups"}},
+      {[&] { pend(wrapper->attributeId("vlanId")); }, {}},
+      {[&] { pend(wrapper->attributeId("routerIntf")); }, {}},
+      {[&] { pend(-1u, maxGroups); }, everything({})},
+      {[&] { routers(1), pend(-2u); }, withoutKeys},
+      {[&] { pend(-2u, -1u, maxGroups); }, withoutKeys},
   };
   for (auto const& [change, replay] : cases) {
     wrapper->holdBackIs(true);
@@ -171,10 +172,10 @@ TEST_F(Forwarding, LosesNoHeldKeyToWhatAHandlerDoesInAReplay) {
     wrapper->holdBackIs(false);
     return client->heard();
   };
-  Changes expected = everything({}, {}, {"switchPort['a']"});
+  Changes expected = everything({"switchPort['a']"});
   EXPECT_EQ(replayWith([] { throw std::runtime_error("a client fails"); }), expected);
 
-  EXPECT_EQ(replayWith([&] { wrapper->holdBackIs(true); }), Changes{"enabled"});
+  EXPECT_EQ(replayWith([&] { wrapper->holdBackIs(true); }), Changes{expected.front()});
   wrapper->holdBackIs(false);
   EXPECT_EQ(client->heard(), expected);
 

@@ -32,11 +32,13 @@ std::vector<Request> allRequests() {
   return requests;
 }
 
-/** No attribute takes a byte. */
-Wrapper wrongValue() {
-  return wrap(uint8_t{7});
+/** Gives a byte, or a wider number where a byte is wanted. Both would be easy to convert. */
+Wrapper wrongValue(TypeGetter wanted = nullptr) {
+  return wanted && wanted() == typeOf<uint8_t>() ? wrap(uint16_t{7}) : wrap(uint8_t{7});
 }
-constexpr char wrongType[] = "type unsigned char";
+std::string wrongType(TypeGetter wanted = nullptr) {
+  return std::string("type ") + wrongValue(wanted)->type()->name().charPtr();
+}
 constexpr char noList[] = "type Mox::GenericIf::List_";
 
 bool isOneOf(char const* name, std::set<std::string_view> const& names) {
@@ -45,11 +47,11 @@ bool isOneOf(char const* name, std::set<std::string_view> const& names) {
 
 // The errors. An empty text stands for none.
 
-std::string errorOfValue(Given given, std::string const& name) {
-  return given == missing ? "type " + name : given == wrong ? wrongType : "";
+std::string errorOfValue(Given given, std::string const& name, TypeGetter type) {
+  return given == missing ? "type " + name : given == wrong ? wrongType(type) : "";
 }
 std::string errorOfReference(Given given) {
-  return given == wrong ? wrongType : "";
+  return given == wrong ? wrongType() : "";
 }
 std::string errorOfList(Given given) {
   return given == fitting ? "" : noList;
@@ -64,16 +66,18 @@ std::string expectedError(AttrTable const& a, Request const& r) {
   switch (a.kind) {
     case AttrKind::function: return r.op == Op::get ? errorOfList(r.index) : notSupported;
     case AttrKind::childMap:
-      if (isKeyed) return errorOfValue(r.index, name == "group" ? "group_Addr" : a.elementKey);
+      if (isKeyed) {
+        return errorOfValue(r.index, name == "group" ? "group_Addr" : a.elementKey, a.keyType);
+      }
       if (r.op == Op::set) return r.index != missing ? badIndex : errorOfList(r.operand);
       return r.op == Op::count || r.op == Op::version ? "" : notSupported;
     case AttrKind::valueMap:
     case AttrKind::referenceMap:
       if (isKeyed || (r.op == Op::set && r.index != fitting)) {
-        return errorOfValue(r.index, "mox_index");
+        return errorOfValue(r.index, "mox_index", a.keyType);
       }
       if (r.op != Op::set) return r.op == Op::count || r.op == Op::version ? "" : notSupported;
-      return a.kind == AttrKind::valueMap ? errorOfValue(r.operand, name)
+      return a.kind == AttrKind::valueMap ? errorOfValue(r.operand, name, a.valueType)
                                           : errorOfReference(r.operand);
     default: break;
   }
@@ -82,7 +86,8 @@ std::string expectedError(AttrTable const& a, Request const& r) {
   switch (a.kind) {
     case AttrKind::value:
     case AttrKind::alias:
-    case AttrKind::part: return r.op == Op::set ? errorOfValue(r.operand, name) : notSupported;
+    case AttrKind::part:
+      return r.op == Op::set ? errorOfValue(r.operand, name, a.valueType) : notSupported;
     case AttrKind::reference: return r.op == Op::set ? errorOfReference(r.operand) : notSupported;
     case AttrKind::child:
       return r.op == Op::set ? errorOfList(r.operand) : r.op == Op::del ? "" : notSupported;
@@ -167,8 +172,9 @@ class Trial {
       : subject_(subject), a_(attribute), r_(request) {
     if (a_.isCollection()) key_ = sampleValue(a_.keyType(), 0);
     if (a_.kind != AttrKind::function) old_ = a_.get(subject.instance(), key_);
-    index_ = r_.index == missing ? nullptr : r_.index == wrong ? wrongValue() : fittingIndex();
-    operand_ = r_.operand == missing ? nullptr : r_.operand == wrong ? wrongValue() : newOperand();
+    if (r_.index != missing) index_ = r_.index == wrong ? wrongValue(a_.keyType) : fittingIndex();
+    if (r_.operand == missing) return;
+    operand_ = r_.operand == wrong ? wrongValue(a_.valueType) : newOperand();
   }
 
   void mustBeRefused(std::string const& error) {
@@ -296,8 +302,8 @@ void checkArguments(ArgumentTables parameters, std::string const& callee, bool h
                     "Bridging::IgmpSnooping::DefaultVlanSm::switchIntfSm not allowed\"";
     }
     std::vector<Wrapper> given = surplus;
-    given[i] = wrongValue();
-    EXPECT_REFUSED(use(listOf(given)), wrongType);
+    given[i] = wrongValue(parameter.type);
+    EXPECT_REFUSED(use(listOf(given)), wrongType(parameter.type));
     given[i] = nullptr;
     given.pop_back();
     EXPECT_REFUSED(use(listOf(given)), error);
