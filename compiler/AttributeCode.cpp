@@ -348,7 +348,8 @@ class AttributeWords {
     words_["check"] = checks.empty() ? "" : fill(check, {{"checks", checks}});
   }
 
-  /** A child may outlive an owner that is being destroyed, but cannot count it any more. */
+  /** The owner as an argument of a new child. A child that would count an owner which is being
+   *  destroyed gets null, because it may outlive that owner. */
   static std::string ownerFor(Type const& child, Reference const& argument) {
     Attribute const* const attribute = child.attribute(argument.name);
     bool const isCounted = attribute && attribute->kind == Kind::referenceArgument;

@@ -18,9 +18,9 @@ struct AttributeCode {
   /** The handlers of the listener class, and the case that calls them. */
   std::string handlers;
   std::string handlerCase;
-  /** The member in which a listener keeps the key of postponed news. */
+  /** The member in which a listener keeps the key of a change that it has postponed. */
   std::string pendingKey;
-  /** The line that sends a collection's news through `xNotify`, where a host may override that. */
+  /** The line that announces a collection's changes through `xNotify`, if that is virtual. */
   std::string virtualNotification;
   /** The line of the destructor that removes the children. */
   std::string teardown;

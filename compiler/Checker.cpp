@@ -69,7 +69,7 @@ class Checker {
     return prefixes;
   }
 
-  /** The name by which the generated code calls a type must not lead C++ to a nearer one. */
+  /** Reports a type that a nearer one of the same name would hide in the generated code. */
   void needUnhidden(TypeReference const& reference, Type const& from) {
     std::string const spelled = cppType(*reference.type, namespaceOf(from));
     std::string const first = spelled.substr(0, spelled.find(':'));

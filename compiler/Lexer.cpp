@@ -76,7 +76,7 @@ class Lexer {
     skip(length);
   }
 
-  /** C++ would read a number with a leading zero as an octal one. */
+  /** Refuses a leading zero, because C++ would read the number as an octal one. */
   void number() {
     size_t const first = at(0) == '-' ? 1 : 0;
     if (at(first) == '0' && std::isdigit(static_cast<unsigned char>(at(first + 1)))) {

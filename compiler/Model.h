@@ -117,8 +117,8 @@ struct Attribute {
   /** The value behind "=". The checker replaces the name of a constant by that constant's value. */
   std::string initial;
   Place initialPlace;
-  /** In "from source.target": the attribute of this type, and for an alias the one of that object.
-   */
+  /** The names in "from source.target". The source is an attribute of this type. Only an alias has
+   *  a target, which is an attribute of the source. */
   Reference source;
   Reference target;
   /** The name that the listeners' handler has in place of the attribute's own. */
@@ -127,7 +127,7 @@ struct Attribute {
   std::string indexedAs;
   std::unique_ptr<Type> nested;
 
-  /** The checker counts the ids of the attributes that the model gives none. */
+  /** The checker numbers the attributes to which the model gives no id. */
   uint32_t id = 0;
   bool hasFixedId = false;
   /** The checker has found that changes of the attribute are replicated. */
@@ -238,8 +238,7 @@ struct Program {
   /** The modules that were found sound, by their names. */
   std::map<std::string, std::unique_ptr<Module>> modules;
   std::vector<std::unique_ptr<Type>> builtins;
-  /** What the generated code of these modules declares, by full names, each with who declares it.
-   */
+  /** The full names that the generated code declares, each with its origin: "the attribute x". */
   std::map<std::string, std::string> cppNames;
 };
 

@@ -124,7 +124,7 @@ class NameRules {
   }
 
   void attribute(Type const& type, Attribute const& a) {
-    // These describe members that the framework itself has named.
+    // The names of these kinds are not checked, because they are the framework's own.
     if (a.kind == Kind::owner || a.kind == Kind::activity || a.kind == Kind::frameworkFunction)
       return;
     if (!isAllowedIn(type, a.name, a.place)) return;
@@ -156,7 +156,7 @@ class NameRules {
     return true;
   }
 
-  /** A member or a parameter would hide a type of the same name. */
+  /** Also refuses the name of a type, which a member or a parameter of that name would hide. */
   bool isAllowedBesideTypes(std::string const& name, Place place) {
     if (typeNames_.contains(name)) return refuse(place, name, "is the name of a type");
     return isAllowed(name, place);

@@ -48,7 +48,7 @@ std::string cppParameter(Type const& type, std::string const& from) {
 }
 
 std::string cppLiteral(Type const& type, std::string const& text, std::string const& from) {
-  // An attribute of the same name would hide a bare constant.
+  // A constant is written with its type, because an attribute of the same name would hide it.
   if (type.kind == TypeKind::enumeration) return cppType(type, from) + "::" + text;
   if (type.kind != TypeKind::builtin) return cppType(type, from) + "(" + text + ")";
   return text == "infinity" ? "std::numeric_limits<double>::infinity()" : text;

@@ -56,7 +56,7 @@ class Order {
   void placeUsed(Type const& type, Use const& use) {
     Type const& used = *use.used->type;
     if (&used == &type) return needNotInItself(use);
-    // The header begins by declaring its classes, but not those that are nested.
+    // A pointer needs no order, because the header first declares all classes that are not nested.
     if (!use.needsDefinition && used.isCounted() && !used.enclosing) return;
     auto const needed =
         std::ranges::find_if(types_, [&](Type const* t) { return isOrEncloses(*t, &used); });
@@ -67,14 +67,16 @@ class Order {
     }
   }
 
-  /** Only an object can hold others of its type, because it holds them by pointers. */
+  /** Reports a type that needs its own definition. Only an object may hold others of its type,
+   *  because it holds them by pointers. */
   void needNotInItself(Use const& use) {
     Type const& used = *use.used->type;
     if (!use.needsDefinition || (used.isCounted() && use.user == &used)) return;
     error(use, used.name + " cannot be held inside its own definition");
   }
 
-  /** The key of children has no place of its own in the file. */
+  /** Reports at the use. The file does not name the type of children's keys, so an error about that
+   *  is reported at the owner. */
   void error(Use const& use, std::string const& message) {
     errors_.add(file_, use.used->name.empty() ? use.user->place : use.used->place, message);
   }

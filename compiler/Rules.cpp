@@ -197,8 +197,7 @@ class Rules {
     }
   }
 
-  /** Each logged attribute needs a bit of a 64-bit word, of which attrlog/TypeLog.cpp gives away
-   *  all but one. */
+  /** Refuses more logged attributes than attrlog/TypeLog.cpp has bits for in its dirty word. */
   void loggedCount() {
     constexpr int limit = 63;
     int count = 0;
@@ -295,7 +294,8 @@ class Rules {
 
   void children(Attribute const& a) {
     Type const& child = *a.type.type;
-    // A class that is written by hand makes its children itself, and the model may not know how.
+    // The arguments are checked for a generated class only: one that is written by hand makes its
+    // children in its own way.
     if (type_.isGenerated()) createArguments(a, child);
     if (a.isLogged && !child.isReplicated) {
       error(a.type.place,

@@ -32,7 +32,7 @@ struct Options {
   std::string out;
   std::string index;
   std::vector<std::string> files;
-  /** So many of the files stood in front of "--". */
+  /** The number of files in front of "--", which are the platform's modules. */
   size_t platformCount = 0;
 };
 

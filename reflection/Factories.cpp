@@ -53,7 +53,7 @@ Ptr<GenericIf> MoxType::genericIf(GenericIf const* list, bool) const {
   if (!isValue && !hasFactory) throwNoFactory(*this, "arguments");
   GenericIf::List const& given = listIn(list);
   if (isValue && given.count == 0) return wrapperOf(Shape::value, valueOps_->initial, false);
-  // The parameters of a built-in value, or of one of the platform, stand in no table.
+  // A built-in value, or one of the platform, takes no arguments, because no table describes them.
   if (!table_) GenericIf::throwUnknownArgException(type.shortName());
   ArgumentValues const arguments(given, table_->arguments, type.shortName());
   return wrapperOf(

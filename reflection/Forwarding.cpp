@@ -1,9 +1,9 @@
 // The way of a change from an entity to the client of a wrapper, at once or held back.
 //
-// A wrapper is no listener itself. Once somebody wants to hear, it puts an adapter among the
-// entity's listeners. While changes are held back, the pending word tells which attributes have
-// changed, and the adapter keeps a key and a count for each collection. A replay offers each change
-// again, so that a client which has begun to hold back anew loses none.
+// A wrapper is not among the entity's listeners itself. It puts an adapter there when it gets a
+// client or begins to hold back. While changes are held back, the wrapper notes which attribute has
+// changed, or that several have, and the adapter keeps a key and a count for each collection. If a
+// handler begins to hold back again during a replay, the remaining changes wait for the next one.
 
 #include "reflection/Results.h"
 
@@ -37,7 +37,7 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
     Entity::NotifieeConst::hasNotificationActiveIs(on);
     if (wrapper_) wrapper_->hasNotificationActiveIs(on);
   }
-  /** The entity can only lose its last reference if the wrapper was made weak. */
+  /** Stops forwarding when the entity dies, which only happens if the wrapper was made weak. */
   void onZeroReferences() override { hasNotificationActiveIs(false); }
 
   void handleChange(AttributeId id, void const* key) override {
@@ -71,7 +71,7 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
   /** The changes of one collection that are held back. */
   struct HeldChanges {
     AnyValue lastKey;
-    /** 2 stands for several. */
+    /** The count stops at 2, which stands for several. */
     uint8_t count = 0;
   };
 

@@ -63,7 +63,8 @@ class GenericIf : public PtrInterface::Notifiee {
    *  and where there is no object. */
   virtual Ptr<GenericIf> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
                                      Ptr<GenericIf> const& operand);
-  /** A pointer to const, such as the key that a client hears, allows the ops that are no change. */
+  /** Answers every op but set and delete through a pointer to const, such as the key that a
+   *  client is given. */
   Ptr<GenericIf const> attributeOp(AttributeOp const& op, Ptr<GenericIf const> const& index,
                                    Ptr<GenericIf> const& operand) const;
 
@@ -86,12 +87,13 @@ class GenericIf : public PtrInterface::Notifiee {
 
   // Changes. Only the wrapper of an entity that has listeners tells of any.
 
-  /** When this is pending, a replay tells of every attribute that may have changed. */
+  /** When this id is pending, a replay tells of every attribute that may have changed. */
   static constexpr AttributeId anyAttribute = -1u;
-  /** When this is pending, a replay also tells of every collection, without a key. */
+  /** Like `anyAttribute`, but the replay also tells of every collection, without a key. */
   static constexpr AttributeId anyAttributeAndKey = -2u;
 
-  /** The wrapper keeps its client. A client that keeps its wrapper must be taken out in the end. */
+  /** The wrapper keeps its client alive. If the client keeps the wrapper too, neither is freed
+   *  before `clientIs(nullptr)`. */
   void clientIs(Ptr<Client> const& client);
   /** While this is on, changes are merged and not delivered. Switching it off replays them. */
   void holdBackIs(bool on);
@@ -99,11 +101,13 @@ class GenericIf : public PtrInterface::Notifiee {
   void pendingAttributeIs(AttributeId id);
   /** The id is 0 when nothing is pending. */
   AttributeId pendingAttribute() const { return pending_; }
-  /** Takes a change, if changes are held back. A collection passes its count of them. */
+  /** While changes are held back, notes one for the replay and returns true. For a collection it
+   *  also raises `pendingCount`, which stops at 2. */
   bool moxOnAttribute(AttributeId id, uint8_t* pendingCount);
   /** Replays what is pending. */
   void handleNotification(ActivityConfig*) override { pending_ = 0; }
-  /** Stands between the attributes of a replay, which runs in the caller's thread all the same. */
+  /** A replay of all attributes calls this before each. It does nothing, because the whole replay
+   *  runs at once, in the caller's thread. */
   void redispatch(ActivitySm*) {}
   /** Tells the client. */
   void onAttribute(AttributeId id) override { onAttribute(id, nullptr); }
@@ -119,7 +123,7 @@ class GenericIf : public PtrInterface::Notifiee {
   [[noreturn]] static void throwUnknownArgException(char const* name);
   [[noreturn]] static void throwUnknownAttrException(char const* name);
 
-  // Every result is a new wrapper, so each thread keeps the memory of a few.
+  // Each thread reuses the memory of a few wrappers, because every result needs a new one.
   static void* operator new(size_t size);
   static void operator delete(void* memory, size_t size);
 
@@ -128,7 +132,7 @@ class GenericIf : public PtrInterface::Notifiee {
       : Notifiee({}, isRegistered), isConst_(isConst) {}
 
   virtual Ptr<GenericIf> newClone() const = 0;
-  /** Is called when somebody wants to hear of changes. */
+  /** Starts to listen to the wrapped entity, if any. `clientIs` and `holdBackIs` call it. */
   virtual void listen() {}
 
   inline void needPermission(AttributeOp const& op) const;
@@ -176,7 +180,8 @@ class GenericIf::AttributeOp {
 /** Hears of the changes of an entity. Its handler may do anything, also drop the wrapper. */
 class GenericIf::Client : public PtrInterface {
  public:
-  /** `key` is null for a single attribute, and where any members of a collection have changed. */
+  /** `key` is null for a single attribute, and for a collection of which any member may have
+   *  changed. */
   virtual void onAttribute(GenericIf& source, AttributeId id, Ptr<GenericIf const> const& key) = 0;
 };
 
@@ -188,7 +193,7 @@ class GenericIf::List : public LinkedQueue<GenericIf> {
   static MoxType* _fwkType();
 };
 
-/** The wrapper as which arguments are handed over. */
+/** Wraps a list of arguments, so that it can be the index or the operand of a request. */
 class GenericIf::List_ : public GenericIf {
  public:
   List_() : GenericIf(false) {}
@@ -230,7 +235,7 @@ class GenericIfValue : public GenericIf {
   AnyValue value_;
 };
 
-/** The wrapper of an enumeration holds any number, whether it is a constant or not. */
+/** The wrapper of an enumeration may hold any number, also one that is none of its constants. */
 class GenericIfEnum : public GenericIfValue {
  public:
   using GenericIfValue::GenericIfValue;
@@ -247,7 +252,7 @@ struct GenericIf::Walk {
   ObjectPtr object;
   GenericAttr const* attribute;
   AnyCollection::Iterator position;
-  /** The wrappers that were handed out last. They serve again once nobody else holds them. */
+  /** The wrappers that were handed out last. The walk reuses them if nobody else holds them. */
   Ptr<GenericIfValue> key{};
   Ptr<GenericIfValue> value{};
 };
@@ -290,8 +295,8 @@ class GenericIfObject : public GenericIf {
  public:
   GenericIfObject(GenericType const& type, ObjectPtr object, bool isConst);
 
-  /** Moves the wrapper, a const one too. An object of another type counts as none, and without one
-   *  every use of an attribute raises the type error. */
+  /** Makes the wrapper, a const one too, stand for another object. Null or an object of another
+   *  type leaves it empty, and then every use of an attribute raises the type error. */
   virtual void objIs(PtrInterface* object);
   /** Wraps the object as the base of this wrapper's type. A type without a base gives null. */
   Ptr<GenericIf> baseGenericIf() const;
@@ -308,7 +313,8 @@ class GenericIfObject : public GenericIf {
 
  protected:
   GenericType const& genericType() const { return type_; }
-  /** An entity whose changes are forwarded is held as the wrapper's notifier. */
+  /** Tells whether the object is held as the wrapper's notifier, and not in `object_`. That is so
+   *  for an entity that has listeners. */
   bool holdsNotifier() const { return holdsNotifier_; }
   PtrInterface* object() const {
     return holdsNotifier_ ? const_cast<PtrInterface*>(rawNotifier()) : object_.ptr();
@@ -336,7 +342,7 @@ class GenericIfEntity : public GenericIfObject {
 
   Entity* obj() const { return static_cast<Entity*>(object()); }
   void objIs(PtrInterface* entity) override;
-  /** Moves the wrapper as `objIs` does, if the entities of its type have listeners. */
+  /** Does what `objIs` does, if the entities of the wrapper's type have listeners. */
   void notifierIs(Ptr<PtrInterface const> const& entity) override;
   String8 strRep() const override { return valueToStrepOfRawPtr(obj(), typeid(Entity)); }
 
@@ -378,7 +384,7 @@ Ptr<GenericIf> wrap(T const& value) {
   }
 }
 
-/** Asks for `voidPtrIs`. Without a wrapper it raises the type error with the name of `type`. */
+/** Returns what `voidPtrIs` does. A null wrapper raises the type error with the name of `type`. */
 void const* addressIn(GenericIf const* wrapper, MoxType const& type);
 
 /** Gives a copy of the value, or for a class of objects a `Ptr<T>`, which is null for no wrapper.
@@ -389,7 +395,7 @@ auto unwrap(GenericIf const* wrapper) {
   if constexpr (std::is_base_of_v<PtrInterface, T>) {
     if (!wrapper) return Ptr<T>();
     auto const* const object = static_cast<PtrInterface const*>(wrapper->voidPtrIs(typeOf<T>()));
-    // A class of a host has the descriptor of its base.
+    // The class is checked too, because a host's subclass shares the descriptor of its base.
     Ptr<T> const found = dynamic_cast<T*>(const_cast<PtrInterface*>(object));
     if (!found) GenericIf::throwTypeException(wrapper->type()->name().charPtr());
     return found;

@@ -5,7 +5,7 @@
 
 namespace Mox {
 
-/** Nothing has changed when it is raised. */
+/** A request that is refused with this error has changed nothing. */
 class GenericIfException : public Exception {
  public:
   enum Kind {

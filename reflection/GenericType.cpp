@@ -41,8 +41,8 @@ constexpr AttrTable entityRows[] = {
     entityRow<bool, isReplicated>(hasAttrLogInterfaceId, "moxHasAttrLogInterface"),
 };
 
-// These rows only give a name its id: the wrapper of an enumeration answers for its `value` itself,
-// and nobody answers for the id 0.
+// These rows give a name its id, and have no operations: the wrapper of an enumeration handles the
+// requests for `value` itself, and those for `fwkKey` are refused.
 constexpr AttrTable enumRows[] = {{.id = enumValueId, .name = "value", .kind = AttrKind::readOnly}};
 constexpr AttrTable keyRows[] = {{.id = fwkKeyId, .name = "fwkKey", .kind = AttrKind::readOnly}};
 
@@ -51,7 +51,8 @@ GenericAttr::Form formOf(AttrTable const& row) {
   if (row.kind == AttrKind::function) return function;
   if (row.ownsObjects()) return row.isCollection() ? children : child;
   if (row.isCollection()) return values;
-  // The constructor fields of a value have a `set`, which is for the readers of texts and bytes.
+  // A client cannot set the constructor fields of a value. They have a `set` only so that the value
+  // can be read from a text or from bytes.
   return row.access.set && row.kind != AttrKind::argument ? settable : readable;
 }
 
@@ -67,7 +68,8 @@ Shape shapeOfOptional(TypeGetter type) {
 }  // namespace
 
 Shape shapeOf(MoxType const& type) {
-  // The flags of a model's type are only set while introspection is on, so its table decides.
+  // The table is asked before the flags, because a type of the model gets its flags only while
+  // introspection is on.
   TypeTable const* const table = type.table();
   if (table && table->kind == TypeKind::enumeration) return Shape::enumeration;
   if (type.valueOps() || type.typeFlags() >> MoxType::valueFlag & 1) return Shape::value;
@@ -103,7 +105,7 @@ GenericType::GenericType(MoxType const& type)
   indexNames(names);
 }
 
-/** Leaves out what a derived type has declared again. */
+/** Adds the rows of one table, without the names and ids that a derived type has added already. */
 void GenericType::add(std::span<AttrTable const> rows, std::vector<NameSlot>& names) {
   for (AttrTable const& row : rows) {
     if (row.nested) continue;
@@ -142,7 +144,7 @@ PtrInterface* GenericType::cast(PtrInterface const* object) const {
 
 GenericType const& MoxType::firstGenericType() const {
   auto built = std::make_unique<GenericType const>(*this);
-  // Of two threads that use the type first, one throws its work away.
+  // If another thread has built the index meanwhile, that one is used and this one is freed.
   GenericType const* other = nullptr;
   return genericType_.compare_exchange_strong(other, built.get()) ? *built.release() : *other;
 }

@@ -90,7 +90,7 @@ class GenericType {
   ListRaw& (*listeners_)(PtrInterface const&) = nullptr;
   std::vector<GenericAttr> attributes_;
   std::vector<GenericAttr const*> byId_;
-  /** This hash table has a power of two of slots. A name takes the first free one from its own. */
+  /** A hash table whose size is a power of two. If a name's slot is taken, it gets the next. */
   std::vector<NameSlot> byName_;
   uint32_t slotMask_ = 0;
 };

@@ -1,5 +1,5 @@
-// Takes keys, values and arguments out of the wrappers that a client hands in. Each function raises
-// the error that the client is to get, so all of them run before the model is called.
+// Takes keys, values and arguments out of the wrappers that a client hands in, and raises the error
+// for one that does not fit. This is done before the model is called, so a refusal changes nothing.
 #pragma once
 
 #include <vector>

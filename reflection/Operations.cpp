@@ -16,8 +16,8 @@ Ptr<GenericIf> read(Instance instance, GenericAttr const& attribute, Value key, 
       isConst || attribute.access.givesConstObject);
 }
 
-/** One op on one attribute. A change runs handlers, which may drop the wrappers of the request. So
- *  none of them is touched once the model has been called. */
+/** One op on one attribute. It touches neither the index nor the operand once it has called the
+ *  model, because a change runs handlers, which may drop them. */
 class Request {
  public:
   Request(Instance instance, GenericAttr const& attribute, Op::OpId op, GenericIf const* index,
@@ -114,13 +114,14 @@ class Request {
   bool const isConst_;
 };
 
-/** This is out of line, so that a plain get does not pay for its large frame. */
+/** Answers all but a plain get. It is not inlined, so that a plain get is spared its large stack
+ *  frame. */
 [[gnu::noinline, gnu::flatten]] Ptr<GenericIf> answerOfObject(PtrInterface& object,
                                                               GenericAttr const& attribute,
                                                               Op::OpId op, GenericIf const* index,
                                                               GenericIf const* operand,
                                                               bool isConst) {
-  // A handler may drop the wrapper or move it, while the model's operation still needs the object.
+  // The object is held until the op returns, because a handler may drop or move its wrapper.
   ObjectPtr const hold = &object;
   return Request(object, attribute, op, index, operand, isConst).answer();
 }

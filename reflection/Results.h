@@ -6,7 +6,7 @@
 
 namespace Mox {
 
-/** Wraps an object as the given type, of which it must be. Null gives a wrapper of nothing. */
+/** Wraps an object as the given type, which is its own or a base. Null gives an empty wrapper. */
 Ptr<GenericIf> objectWrapper(GenericType const& type, ObjectPtr object, bool isConst);
 /** Wraps an object as its own type. Null gives no wrapper. */
 Ptr<GenericIf> objectWrapper(ObjectPtr object, bool isConst);

@@ -45,8 +45,8 @@ Iterator GenericIf::attributeIteratorKey(AttributeId id, Ptr<GenericIf const> co
   return attributeIteratorKeyConst(id, key);
 }
 
-/** Gives a wrapper of the value that `make` returns: `last` if nobody could tell it from a new one,
- *  and otherwise a new one, which becomes `last`. */
+/** Wraps the value that `make` returns. It reuses `last` if no client holds that wrapper or has
+ *  changed its state. Otherwise it makes a new one, which becomes `last`. */
 template <class Make>
 Ptr<GenericIf> GenericIfValue::reused(Ptr<GenericIfValue>& last, Make const& make, bool isConst) {
   bool const isAsNew = last && last->references() == 1 && !last->client_ && !last->rawNotifier() &&

@@ -1,9 +1,9 @@
 // The memory of wrappers. Most of them live for one statement, so each thread keeps the blocks of a
 // few that it has dropped for the next ones that it makes.
 //
-// Nothing here is `thread_local`. The fast model of such variables takes from a small reserve of
-// the process, without which `dlopen` refuses the library. And their destructors do not run for a
-// thread that makes its first wrapper while it is ending.
+// A thread finds its blocks by a pthread key, and not in a `thread_local` variable. Fast variables
+// of that kind take room in a small reserve of the process, and `dlopen` fails when that is used
+// up. Nor do their destructors run for a thread that makes its first wrapper while it is ending.
 
 #include <pthread.h>
 
@@ -22,7 +22,7 @@
 namespace Mox {
 namespace {
 
-// The address sanitizer would not see the use of a wrapper whose block is kept.
+// No block is kept under the address sanitizer, which would miss the use of a dropped wrapper.
 #ifdef MOX_ADDRESS_SANITIZER
 constexpr uint32_t sparesPerThread = 0;
 #else
@@ -46,7 +46,7 @@ void freeSpares(void* ofThread) {
   delete spares;
 }
 
-/** Gives null if the process has no key or no memory left. */
+/** Finds or makes this thread's spares. Gives null if the process has no key or no memory left. */
 [[gnu::noinline]] Spares* sparesByKey() {
   static pthread_key_t key;
   static bool const hasKey = pthread_key_create(&key, freeSpares) == 0;
@@ -58,8 +58,8 @@ void freeSpares(void* ofThread) {
   return nullptr;
 }
 
-// The thread that loads the library mostly does all the work, so it finds its blocks without a
-// call. They stay until the process ends.
+// The thread that loads the library finds its blocks without the key, which is faster, because it
+// usually does all the work. Its blocks stay until the process ends.
 void const* const loadingThread = __builtin_thread_pointer();
 constinit Spares sparesOfLoadingThread;
 
