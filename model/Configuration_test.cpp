@@ -380,17 +380,17 @@ TEST(Configuration, HasElementsThatSeveralTypesOwn) {
   struct {
     Ptr<Mox::Entity> owner;
     Ptr<Mox::Entity> element;
-    Mox::AttributeId id;
+    char const* attribute;
     char const* path;
   } const cases[] = {
-      {config, config->intfConfigIs(port1), 267, "snooping/intfConfig[port1]"},
-      {protocol, protocol->intfConfigIs(port1), 259, "igmp/intfConfig[port1]"},
-      {vlan, vlan->ipGroupIs(group1), 262, "/ipGroup[225.0.0.1]"},
-      {bogon, bogon->ipGroupIs(group1), 258, "/ipGroup[225.0.0.1]"},
+      {config, config->intfConfigIs(port1), "intfConfig", "snooping/intfConfig[port1]"},
+      {protocol, protocol->intfConfigIs(port1), "intfConfig", "igmp/intfConfig[port1]"},
+      {vlan, vlan->ipGroupIs(group1), "ipGroup", "/ipGroup[225.0.0.1]"},
+      {bogon, bogon->ipGroupIs(group1), "ipGroup", "/ipGroup[225.0.0.1]"},
   };
   for (auto const& c : cases) {
     EXPECT_EQ(c.element->parent(), c.owner);
-    EXPECT_EQ(c.element->parentAttrId(), c.id);
+    EXPECT_EQ(c.element->parentAttrId(), Mox::tableOf(*c.owner)->attribute(c.attribute)->id);
     EXPECT_EQ(c.element->fullName(), c.path);
     EXPECT_EQ(c.owner->writeCounter(), 1u);
   }
@@ -445,10 +445,13 @@ TEST(Descriptor, MakesRootsFromTheirNames) {
 TEST(Descriptor, NamesAttributes) {
   auto const vlan = vlanConfigFactory(10);
   EXPECT_EQ(vlan->attributeString(258), "vlanId");
-  EXPECT_EQ(vlan->attributeString(264), "maxGroups");
-  auto const last = std::ranges::max(VlanConfig::moxTable.attributes, {}, &Mox::AttrTable::id);
-  EXPECT_EQ(vlan->attributeString(last.id), last.name);
-  EXPECT_EQ(vlan->attributeString(last.id + 1), "");
+  Mox::AttributeId last = 0;
+  for (auto const& attribute : VlanConfig::moxTable.attributes) {
+    if (attribute.nested) continue;
+    EXPECT_EQ(vlan->attributeString(attribute.id), attribute.name);
+    last = std::max(last, attribute.id);
+  }
+  EXPECT_EQ(vlan->attributeString(last + 1), "");
   EXPECT_EQ(vlan->attributeString(Mox::nameId), "name");
 }
 

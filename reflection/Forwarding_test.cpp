@@ -194,14 +194,16 @@ TEST_F(Forwarding, HandsAClientsExceptionToTheWrapperAndGoesOn) {
   };
   vlan->maxGroupsIs(1);
   traceSinkIs(nullptr);
+  std::string const id = std::to_string(later->attributeId("maxGroups"));
   EXPECT_THAT(std::exchange(traces, {}),
-              testing::ElementsAre(testing::ContainsRegex("264.*a client fails")));
+              testing::ElementsAre(testing::ContainsRegex(id + ".*a client fails")));
   EXPECT_EQ(laterClient->heard(), Changes{"maxGroups"});
 }
 
 TEST_F(Forwarding, LetsAHandlerDropEverything) {
   Wrapper key, operand;
-  auto const request = [&](AttributeId id, int32_t op) {
+  auto const request = [&](char const* name, int32_t op) {
+    AttributeId const id = wrapper->attributeId(name);
     return wrapper->attributeOp(Op(id, op), op == Op::del ? key.ptr() : nullptr, operand);
   };
   std::function<void()> const ways[] = {
@@ -210,8 +212,8 @@ TEST_F(Forwarding, LetsAHandlerDropEverything) {
         wrapper->pendingAttributeIs(GenericIf::anyAttributeAndKey);
         wrapper->holdBackIs(false);
       },
-      [&] { EXPECT_EQ(textOf(get(request(262, Op::set), "addr")), "'0.0.0.2'"); },
-      [&] { EXPECT_EQ(textOf(get(request(262, Op::del), "addr")), "'0.0.0.1'"); },
+      [&] { EXPECT_EQ(textOf(get(request("ipGroup", Op::set), "addr")), "'0.0.0.2'"); },
+      [&] { EXPECT_EQ(textOf(get(request("ipGroup", Op::del), "addr")), "'0.0.0.1'"); },
   };
   for (auto const& change : ways) {
     for (bool const replacesClient : {false, true}) {

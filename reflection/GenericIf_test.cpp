@@ -33,16 +33,16 @@ TEST(GenericIf, CarriesARequestFromTheNameOfATypeToAClient) {
   MoxType const* const type = MoxType::typeNode("Bridging::IgmpSnooping::Config");
   Wrapper const name = MoxType::typeNode("Mox::Name")->genericIf("snooping", false);
   Wrapper const config = type->genericIf(listOf({name}).ptr(), false);
-  EXPECT_EQ(config->attributeId("vlanConfig"), 266u);
+  AttributeId const vlanConfig = config->attributeId("vlanConfig");
 
   Wrapper const key = MoxType::typeNode("Bridging::VlanId")->genericIf("10", false);
-  Wrapper const vlan = config->attributeOp(Op(266, 128), nullptr, listOf({key}));
-  EXPECT_EQ(vlan->attributeId("maxGroups"), 264u);
+  Wrapper const vlan = config->attributeOp(Op(vlanConfig, 128), nullptr, listOf({key}));
+  AttributeId const maxGroups = vlan->attributeId("maxGroups");
 
   Wrapper const again = get(config, "vlanConfig", key);
   Ptr<RecordingClient> const clients[] = {RecordingClient::of(vlan), RecordingClient::of(again)};
   Wrapper const limit = MoxType::typeNode("unsigned short")->genericIf("100", false);
-  EXPECT_EQ(vlan->attributeOp(Op(264, 128), nullptr, limit), nullptr);
+  EXPECT_EQ(vlan->attributeOp(Op(maxGroups, 128), nullptr, limit), nullptr);
   for (auto const& client : clients) EXPECT_EQ(client->heard(), Changes{"maxGroups"});
   EXPECT_EQ(textOf(get(again, "maxGroups")), "100");
 }
@@ -106,7 +106,8 @@ TEST(GenericIf, RefusesWhatItsTypeDoesNotHave) {
   }
   Wrapper const vlan = MoxType::genericIf(vlanConfigFactory(10).ptr(), true);
   EXPECT_REFUSED(askById(vlan, 300, Op::set), constError);
-  EXPECT_REFUSED(vlan->attributeIteratorConst(264), "unknownAttr VlanConfig");
+  EXPECT_REFUSED(vlan->attributeIteratorConst(vlan->attributeId("maxGroups")),
+                 "unknownAttr VlanConfig");
   EXPECT_THAT([&] { ask(vlan, "maxGroups", Op::count); },
               testing::ThrowsMessage<GenericIfException>("maxGroups does not support count"));
 }
