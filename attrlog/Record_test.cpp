@@ -1,6 +1,7 @@
 // The bytes, on which peers that were built at another time rely.
 
 #include <fstream>
+#include <set>
 
 #include "IgmpProfile.h"
 #include "IgmpQuerier.h"
@@ -180,22 +181,17 @@ std::string lineOf(TypeLog const& log, LoggedAttribute const& a) {
   return line.str();
 }
 
-// An attribute that the file does not list is new, and no peer relies on it yet.
 TEST(TypeLog, DerivesTheHeadersAndDirtyBitsThatPeersRelyOn) {
-  std::ifstream file(EXPECTED_HEADERS);
-  int rows = 0;
-  for (std::string line; std::getline(file, line);) {
-    if (line.starts_with('#')) continue;
-    std::string name;
-    Mox::AttributeId id = 0;
-    std::istringstream(line) >> name >> id;
-    Mox::MoxType const* const type = Mox::MoxType::typeNode(name.c_str());
-    TypeLog const* const log = type ? TypeLog::of(*type) : nullptr;
-    ASSERT_TRUE(log && log->attribute(id)) << line;
-    EXPECT_EQ(lineOf(*log, *log->attribute(id)), line);
-    ++rows;
+  std::set<std::string> derived;
+  for (Mox::TypeTable const* const type : replicatedTypes()) {
+    TypeLog const& log = *TypeLog::of(*type->descriptor);
+    for (LoggedAttribute const& a : log.attributes()) derived.insert(lineOf(log, a));
   }
-  EXPECT_GE(rows, 144);
+  std::ifstream file(EXPECTED_HEADERS);
+  for (std::string line; std::getline(file, line);) {
+    EXPECT_TRUE(line.starts_with('#') || derived.erase(line)) << "no longer so: " << line;
+  }
+  for (auto const& line : derived) ADD_FAILURE() << "Record_test.expected lacks: " << line;
 }
 
 }  // namespace
