@@ -2,6 +2,7 @@
 #pragma once
 
 #include "framework/attributes/WeakPtr.h"
+#include "framework/types/TypeTable.h"
 #include "platform/VlanPktMultiplexer.h"
 
 namespace Kivu {
@@ -23,9 +24,8 @@ class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
   void handleRxPkt() override;
   void handleTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt> const& frame) override;
 
-  /** The manager that gets the frames which arrive. They are dropped when it is null or has died.
-   */
-  PortVlanPamManager* pamManager() const { return pamManager_.ptr(); }
+  /** The manager that gets the arriving frames. They are dropped when it is null or has died. */
+  PortVlanPamManager* pamManager() const;
 
   /** The counts of frames that were dropped because their VLAN is blocked, or they have none. */
   uint32_t txErrors() const { return txErrors_; }

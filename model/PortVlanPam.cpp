@@ -29,6 +29,10 @@ Mox::Ptr<PortVlanMultiplexer> PortVlanMultiplexer::PortVlanMultiplexerIs(
   return multiplexer;
 }
 
+PortVlanPamManager* PortVlanMultiplexer::pamManager() const {
+  return pamManager_.ptr();
+}
+
 void PortVlanMultiplexer::handleRxPkt() {
   MOX_TRACE(defaultTrace(), 8,
             "virtual void Kivu::PortVlanMultiplexer::handleRxPkt() on " << intf());
