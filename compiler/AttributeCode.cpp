@@ -69,6 +69,7 @@ constexpr KindTemplate referenceTemplate{"reference",
 constexpr char valueMapAccessors[] =
     R"(  ${V} ${x}(${PK} key) const { return moxValue(${x}_, key); }
   void ${x}Is(${PK} key, ${P} value) { moxValueIs(${x}_, key, value, ${id}); }
+  /** A step of `${x}Is`. Called alone, it tells no listener and no peer. */
   Mox::Ptr<Mox${X}> new${X}(${PK} key, ${P} value) { return moxNewValue(${x}_, key, value); }
   ${V} ${x}Del(${PK} key) { return moxValueDel(${x}_, key, ${id}); }
   ${V} ${x}Del(${Map}::Iterator& it) { return moxValueDel(${x}_, it, ${id}); }
@@ -97,6 +98,7 @@ constexpr char childMapAccessors[] =
   ${virtual}Mox::${Ptr}<${T}> ${x}Is(${create}) {
     return moxChildIs(${x}_, ${key}, ${id}, [&] { return new${X}(${arguments}); }${check});
   }
+  /** A step of `${x}Is`. Called alone, it tells no listener and no peer. */
   Mox::Ptr<${T}> new${X}(${create}) {
     return moxNewChild(${x}_, Mox::make<${T}>(${construct}), ${id});
   }
@@ -119,6 +121,7 @@ constexpr KindTemplate childTemplate{"child",
     return moxChildIs(${x}_, ${id}, [&](${T}&${old}) { return ${isSame}; },
                       [&] { return new${X}(${arguments}); });
   }
+  /** A step of `${x}Is`. Called alone, it tells no listener and no peer. */
   Mox::Ptr<${T}> new${X}(${create}) {
     return moxNewChild(${x}_, Mox::make<${T}>(${construct}), ${id});
   }
@@ -223,10 +226,11 @@ constexpr char wrapperEntry[] = R"(  using Mox${X} = Mox::WrapperEntry<${T}, &${
   using ${X}Map = Mox::HashMap<Mox${X}, ${K}, ${T}>;
 )";
 
-constexpr char oneHandler[] = "  virtual void on${H}() {}\n";
-constexpr char keyedHandlers[] = R"(  virtual void on${H}(${PK}) {}
-  virtual void on${H}moxImmediate() {}
-  virtual void on${H}() {}
+constexpr char neverCalled[] = "  // The library never calls this.";
+constexpr char oneHandler[] = "  virtual void on${H}() {}${handlerNote}\n";
+constexpr char keyedHandlers[] = R"(  virtual void on${H}(${PK}) {}${handlerNote}
+  virtual void on${H}moxImmediate() {}${neverCalled}
+  virtual void on${H}() {}${neverCalled}
 )";
 constexpr char oneCase[] = "    case ${id}: return on${H}();\n";
 constexpr char keyedCase[] = "    case ${id}: return on${H}(*static_cast<${K} const*>(key));\n";
@@ -256,6 +260,8 @@ class AttributeWords {
         {"x", a.name},
         {"X", upperFirst(a.name)},
         {"H", upperFirst(a.heardAs.empty() ? a.name : a.heardAs)},
+        {"neverCalled", neverCalled},
+        {"handlerNote", a.kind == Kind::handler ? neverCalled : ""},
         {"id", std::to_string(a.id)},
         {"virtual", a.isVirtual ? "virtual " : ""},
         {"const", a.isConst ? " const" : ""},

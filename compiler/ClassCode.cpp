@@ -37,7 +37,8 @@ ${virtualNotifications}    Attributes::moxChildNotify(id, key);
   }
 )";
 
-constexpr char listener[] = R"(/** Hears of the changes of a `${X}`. */
+constexpr char listener[] = R"(/** Hears of the changes of a `${X}`.
+ *  A notifier of another type is taken for none.${inheritedNote} */
 class ${Q}::NotifieeConst : public Mox::ListenerOf<${Q}, ${ListenerBase}> {
  public:
   ~NotifieeConst() override;
@@ -45,6 +46,8 @@ class ${Q}::NotifieeConst : public Mox::ListenerOf<${Q}, ${ListenerBase}> {
 
 ${handlers}${pendingKeys}};
 )";
+constexpr char inheritedNote[] =
+    "\n *  The library never calls the inherited `onVersion` and `onParent`.";
 constexpr char entityListener[] = "class ${Q}::Notifiee : public ${Q}::NotifieeConst {};\n";
 
 constexpr char factory[] = "Mox::Ptr<${Q}> ${factory}(${parameters});\n";
@@ -109,6 +112,7 @@ class ClassCode {
         {"initializers", initializers()},
         {"ListenerBase",
          isEntity() ? "Mox::Entity::NotifieeConst" : "Mox::PtrInterface::NotifieeConst"},
+        {"inheritedNote", isEntity() ? inheritedNote : ""},
         {"listenerNames", type.isSilent ? ""
                           : isEntity()  ? entityListenerNames
                                         : listenerNames},

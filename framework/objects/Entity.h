@@ -117,6 +117,7 @@ class Entity : public PtrInterface, public Printable {
 class Entity::NotifieeConst : public PtrInterface::Notifiee {
  public:
   String8 name() const override;
+  // The library never calls these two.
   virtual void onParent() {}
   virtual void onVersion() {}
 
