@@ -19,12 +19,20 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   /** Notification flags, and state that subclasses keep in the same word. */
   class Mox_BitSet {
    public:
+    /** Stream adapters keep their state in these two. */
+    static constexpr uint32_t lazyFlowOutBit = 1 << 20;
+    static constexpr uint32_t scheduledFlowOutBit = 1 << 22;
+    /** These are kept for subclasses too, but no class of the library uses them. */
+    static constexpr uint32_t unusedSubclassBits = 1 << 21 | 1 << 24;
     /** Every listener of the model starts with this. A stream adapter writes only while it is set.
      */
     static constexpr uint32_t writableNotificationBit = 1 << 26;
 
     constexpr Mox_BitSet(uint32_t bits = 0) : bits_(bits) {}
-    static constexpr Mox_BitSet notificationBitMask() { return 0xfa8fffff; }
+    /** The notification flags are all bits but those in which subclasses keep their own state. */
+    static constexpr Mox_BitSet notificationBitMask() {
+      return ~(lazyFlowOutBit | scheduledFlowOutBit | unusedSubclassBits | writableNotificationBit);
+    }
 
     uint32_t bits() const { return bits_; }
     bool has(uint32_t bit) const { return bits_ & bit; }
@@ -75,8 +83,10 @@ class PtrInterface::NotifieeConst : public PtrInterface {
    */
   virtual void handleChange(AttributeId id, void const* key);
 
-  // This group is for hosts that drive listeners through activities. The library has no activities:
-  // it calls none of these handlers, and the getters return null.
+  // This group is for hosts that drive listeners through activities. The library has no activities,
+  // so the getters return null, and a listener of the model gets none of these calls. Only the
+  // wrappers of access by name, which are listeners too, use `handleNotification` and
+  // `onAttribute`.
   virtual void handleNotification(ActivityConfig*) {}
   virtual void handleDefault(ActivityConfig*, AttributeId, bool) {}
   virtual void onAttribute(AttributeId) {}

@@ -72,6 +72,7 @@ MoxType* Builtin<void*>::_fwkType() {
 
 namespace {
 
+/** The flag words that Registration.cpp gives an attribute of the kind `readOnly`. */
 constexpr MoxAttr::AttrFlags readOnly{0x220001, 0x400};
 
 struct NameHash {
@@ -157,7 +158,7 @@ bool MoxType::isKindOf(MoxType const* base) const {
   for (MoxType const* kind = this; kind; kind = kind->base()) {
     if (kind == base) return true;
   }
-  // Some types are registered without a base.
+  // Every object is a `PtrInterface`, also where its type is registered without a base.
   return base == PtrInterface::_fwkType();
 }
 

@@ -33,7 +33,7 @@ class MoxConstraint : public Entity, public HashMapLink {
 /** An attribute, or the node of a type, whose members are the type's attributes. */
 class MoxAttr : public MoxConstraint {
  public:
-  /** The two flag words that describe an attribute. They follow from its kind. */
+  /** The two flag words that describe an attribute. Registration.cpp names their bits. */
   struct AttrFlags {
     uint32_t first = 0;
     uint32_t second = 0;

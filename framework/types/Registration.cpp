@@ -9,42 +9,83 @@
 namespace Mox {
 namespace {
 
+// The schema describes each attribute by two flag words and by introspection flags. They belong to
+// the schema's readers, such as a host's own reactor, so their values may never change. The library
+// itself reads only `owningBit` and `functionBit`.
+
+// The first word.
+constexpr uint32_t argumentBit = 0x8;
+constexpr uint32_t notifiedBit = 0x40;
+constexpr uint32_t virtualBit = 0x2000;
+constexpr uint32_t collectionBits = 0x1800000;
+/** The value is a reference to an object. */
+constexpr uint32_t objectBit = 0x8000000;
+
+// The second word.
+constexpr uint32_t constantBit = 0x10;
+constexpr uint32_t enumConstantBit = 0x200000;
+constexpr uint32_t loggedBit = 0x1000000;
+/** The owner creates the objects that the attribute holds. */
+constexpr uint32_t owningBit = 0x10000000;
+/** The value is a constant, or is fixed by the constructor. */
+constexpr uint32_t fixedBit = 0x40000000;
+
+// The introspection flags.
+constexpr uint32_t defaultCollectionBit = 0x1;
+constexpr uint32_t storedBit = 0x2;
+constexpr uint32_t functionBit = 0x8;
+constexpr uint32_t childMapBit = 0x20;
+
 struct KindFlags {
   MoxAttr::AttrFlags flags;
   uint32_t introspection;
 };
 
-constexpr uint32_t notifiedBit = 0x40;
-constexpr uint32_t virtualBit = 0x2000;
-constexpr uint32_t loggedBit = 0x1000000;
-constexpr uint32_t owningBit = 0x10000000;
+/** Joins the named bits with those that mean nothing to this library, which only passes them on:
+ *  `unnamedFirst` in the first word, and 0x400 in every second word. */
+constexpr KindFlags compose(uint32_t unnamedFirst, uint32_t first, uint32_t second,
+                            uint32_t introspection) {
+  return {{unnamedFirst | first, 0x400 | second}, introspection};
+}
+
+// These members have no row in a table, and so no kind.
+constexpr KindFlags enumConstantFlags = compose(0x20001, 0, enumConstantBit | fixedBit, 0);
+constexpr KindFlags logMarkerFlags = compose(0x20001, virtualBit, 0, functionBit);
+constexpr KindFlags fwkKeyFlags = compose(0x200001, 0, 0, 0);
 
 /** The flag words of each kind, for an attribute that is notified and not logged. */
 constexpr KindFlags kindFlags(AttrKind kind) {
   switch (kind) {
-    case AttrKind::value: return {{0x220143, 0x400}, 2};
-    case AttrKind::computed: return {{0x20141, 0x1000400}, 2};
-    case AttrKind::silent: return {{0x220101, 0x400}, 2};
-    case AttrKind::reference: return {{0x8220143, 0x400}, 2};
-    case AttrKind::valueMap: return {{0x1a20143, 0x400}, 2};
-    case AttrKind::referenceMap: return {{0x9a20143, 0x400}, 2};
-    case AttrKind::childMap: return {{0x9a20143, 0x10000400}, 0x22};
-    case AttrKind::child: return {{0x8220143, 0x10000400}, 2};
-    case AttrKind::argument: return {{0x220109, 0x40000400}, 2};
-    case AttrKind::referenceArgument: return {{0x8220109, 0x40000400}, 2};
-    case AttrKind::followedReference: return {{0x8220109, 0x400}, 2};
-    case AttrKind::pointerArgument: return {{0x18220109, 0x40000400}, 2};
-    case AttrKind::followedPointer: return {{0x18220109, 0x400}, 2};
-    case AttrKind::owner: return {{0x1820010d, 0x400}, 2};
-    case AttrKind::derivedKey: return {{0x220001, 0x40000400}, 0};
-    case AttrKind::constant: return {{0x220001, 0x40000410}, 0};
-    case AttrKind::readOnly: return {{0x220001, 0x400}, 0};
-    case AttrKind::alias: return {{0x220007, 0x400}, 0};
-    case AttrKind::textArgument: return {{0x20009, 0x40000400}, 0};
-    case AttrKind::part: return {{0x220107, 0x400}, 2};
-    case AttrKind::activity: return {{0x8000001, 0x400}, 0};
-    case AttrKind::function: return {{0x20001, 0x400}, 8};
-    case AttrKind::frameworkFunction: return {{0x1, 0x400}, 8};
+    case AttrKind::value: return compose(0x220103, notifiedBit, 0, storedBit);
+    case AttrKind::computed: return compose(0x20101, notifiedBit, loggedBit, storedBit);
+    case AttrKind::silent: return compose(0x220101, 0, 0, storedBit);
+    case AttrKind::reference: return compose(0x220103, notifiedBit | objectBit, 0, storedBit);
+    case AttrKind::valueMap: return compose(0x220103, notifiedBit | collectionBits, 0, storedBit);
+    case AttrKind::referenceMap:
+      return compose(0x220103, notifiedBit | collectionBits | objectBit, 0, storedBit);
+    case AttrKind::childMap:
+      return compose(0x220103, notifiedBit | collectionBits | objectBit, owningBit,
+                     storedBit | childMapBit);
+    case AttrKind::child: return compose(0x220103, notifiedBit | objectBit, owningBit, storedBit);
+    case AttrKind::argument: return compose(0x220101, argumentBit, fixedBit, storedBit);
+    case AttrKind::referenceArgument:
+      return compose(0x220101, argumentBit | objectBit, fixedBit, storedBit);
+    case AttrKind::followedReference:
+      return compose(0x220101, argumentBit | objectBit, 0, storedBit);
+    case AttrKind::pointerArgument:
+      return compose(0x10220101, argumentBit | objectBit, fixedBit, storedBit);
+    case AttrKind::followedPointer:
+      return compose(0x10220101, argumentBit | objectBit, 0, storedBit);
+    case AttrKind::owner: return compose(0x10200105, argumentBit | objectBit, 0, storedBit);
+    case AttrKind::derivedKey: return compose(0x220001, 0, fixedBit, 0);
+    case AttrKind::constant: return compose(0x220001, 0, constantBit | fixedBit, 0);
+    case AttrKind::readOnly: return compose(0x220001, 0, 0, 0);
+    case AttrKind::alias: return compose(0x220007, 0, 0, 0);
+    case AttrKind::textArgument: return compose(0x20001, argumentBit, fixedBit, 0);
+    case AttrKind::part: return compose(0x220107, 0, 0, storedBit);
+    case AttrKind::activity: return compose(0x1, objectBit, 0, 0);
+    case AttrKind::function: return compose(0x20001, 0, 0, functionBit);
+    case AttrKind::frameworkFunction: return compose(0x1, 0, 0, functionBit);
     case AttrKind::nestedType: break;
   }
   return {};
@@ -55,7 +96,7 @@ KindFlags flagsOf(TypeTable const& owner, AttrTable const& attribute) {
   if (!owner.listeners) kind.flags.first &= ~notifiedBit;
   if (attribute.has(isVirtual)) kind.flags.first |= virtualBit;
   if (attribute.has(isLogged)) kind.flags.second |= loggedBit;
-  if (attribute.has(isDefaultCollection)) kind.introspection |= 1;
+  if (attribute.has(isDefaultCollection)) kind.introspection |= defaultCollectionBit;
   return kind;
 }
 
@@ -87,8 +128,8 @@ class SchemaRegistration {
   }
 
  private:
-  /** Descriptors are built in the order of their full names, in which a base then lists its
-   *  derived types. */
+  /** Builds the descriptors in the order of their full names, so that a base lists its derived
+   *  types in that order. */
   static void buildDescriptors(ModuleTable const& module) {
     std::vector<TypeTable*> types;
     for (auto const& block : module.namespaces) {
@@ -140,7 +181,7 @@ class SchemaRegistration {
 
   void constants(MoxType& type, TypeTable const& table) {
     for (auto const& constant : table.constants) {
-      define(type, constant.name, &type, nullptr, {{0x20001, 0x40200400}, 0}, constant.value);
+      define(type, constant.name, &type, nullptr, enumConstantFlags, constant.value);
     }
     type.valAttrIs(type.type_Attr()->attr("value").ptr());
   }
@@ -150,12 +191,12 @@ class SchemaRegistration {
     auto const end = table.attributes.end();
     for (; it != end && it->nested; ++it) declare(*it->nested);
     if (table.isReplicated) {
-      define(type, "moxHasAttrLogInterface", Builtin<bool>::_fwkType(), nullptr,
-             {{0x22001, 0x400}, 8}, hasAttrLogInterfaceId);
+      define(type, "moxHasAttrLogInterface", Builtin<bool>::_fwkType(), nullptr, logMarkerFlags,
+             hasAttrLogInterfaceId);
     }
     for (; it != end && it->kind != AttrKind::frameworkFunction; ++it) member(type, table, *it);
     if (table.keyType) {
-      define(type, "fwkKey", table.keyType(), nullptr, {{0x200001, 0x400}, 0}, fwkKeyId);
+      define(type, "fwkKey", table.keyType(), nullptr, fwkKeyFlags, fwkKeyId);
     }
     for (; it != end; ++it) member(type, table, *it);
     for (auto const& attribute : table.attributes) {
@@ -218,9 +259,8 @@ class SchemaRegistration {
 }  // namespace
 
 bool MoxAttr::isFunction() const {
-  // The schema flags `moxHasAttrLogInterface` as one, but clients read it like a value.
-  return introspectionFlags_.value() & kindFlags(AttrKind::function).introspection &&
-         id_ != hasAttrLogInterfaceId;
+  // The schema flags `moxHasAttrLogInterface` as a function, but clients read it like a value.
+  return introspectionFlags_.value() & functionBit && id_ != hasAttrLogInterfaceId;
 }
 
 bool MoxAttr::ownsObjects() const {
@@ -229,8 +269,8 @@ bool MoxAttr::ownsObjects() const {
 
 void ModuleTable::registerSchema() {
   if (isRegistered || !IntrospectionReactor::isActive()) return;
-  // The flag is set first: the registration calls itself through the descriptors that it asks for.
-  // After an exception, which the first caller gets, nothing is declared a second time.
+  // The flag is set first, because the registration asks for descriptors, and that leads back here.
+  // It stays set after an exception, so that nothing is declared twice.
   isRegistered = true;
   SchemaRegistration(IntrospectionReactor::global()).module(*this);
 }
