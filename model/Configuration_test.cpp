@@ -126,7 +126,7 @@ TEST(Configuration, CountsAndAnnouncesOnlyWhatChanges) {
   }
 }
 
-// Whoever comes later hears of both changes, and finds the last value each time.
+// A listener behind the one that changes the value again hears twice, and reads the last value.
 TEST(Configuration, MayBeWrittenByAHandler) {
   struct Listener : Recorder<Config> {
     Listener(Ptr<Config> const& c, Heard& h, char const* l)
@@ -292,7 +292,7 @@ TEST(Configuration, MakesWholeContextsWhenAListenerHasRevivedIt) {
   EXPECT_EQ(listener->revived->contextConfigDel(10)->protocol(), listener->revived);
 }
 
-// A context counts its protocol, and so would keep one that is half destroyed.
+// A context made during its protocol's destruction gets none: it would keep a half destroyed one.
 TEST(Configuration, LeavesNoContextWithADeadProtocol) {
   struct Keeping : Recorder<IgmpProtocolConfig> {
     using Recorder::Recorder;
@@ -371,7 +371,7 @@ TEST(Configuration, OfAProtocolLivesUntilItsContextsAreDeleted) {
   EXPECT_EQ(listener->notifier(), nullptr);
 }
 
-// A link serves one owner at a time, so the owners never share an element.
+// Owners never share an element, because an element has only one link to stand in a collection.
 TEST(Configuration, HasElementsThatSeveralTypesOwn) {
   auto const config = configFactory("snooping");
   auto const protocol = igmpProtocolConfigFactory("igmp");

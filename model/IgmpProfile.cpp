@@ -30,8 +30,8 @@ Kivu::IpAddr previous(Kivu::IpAddr addr) {
   return Kivu::IpAddr(addr.number() - 1);
 }
 
-/** A stored range with the same end has the same key, and would keep its own start. So it gives way
- *  if it is the shorter one. */
+/** Stores what is left of a range that was cut. A shorter range with the same end is deleted first:
+ *  it has the same key, so `rangesIs` would keep its start. */
 void storeRemainder(Profile& profile, Range const& remainder) {
   auto const* const sameEnd = profile.rangesMap()[remainder];
   if (sameEnd && sameEnd->key.lowAddr() > remainder.lowAddr()) profile.rangesDel(sameEnd->key);
@@ -58,7 +58,8 @@ void Profile::addRange(Range const& range) {
 }
 
 void Profile::removeRange(Range const& range) {
-  // The argument may be the key of a range that is deleted here, and a handler may change it.
+  // The addresses are copied, because a handler may change `range`, or it may be the key of an
+  // entry that is deleted here.
   Kivu::IpAddr const low = range.lowAddr();
   Kivu::IpAddr const high = range.highAddr();
   if (low > high) return;

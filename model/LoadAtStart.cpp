@@ -1,5 +1,5 @@
-// The load at start has a file to itself: a program that is linked without it can set the
-// introspection switch and the reactor first, and then load the model itself.
+// Loads the model when a process loads the library. This has a file to itself, so that a program
+// that is linked without it can set the introspection switch and the reactor before the load.
 
 #include "model/Load.h"
 

@@ -58,7 +58,8 @@ PortKey sequenceToValue(Mox::String8::IteratorConst& it, Mox::String8::IteratorC
 
 }  // namespace Bridging::IgmpSnooping::Proxy
 
-/** A map must also order different keys with one text: VLAN 1 with "2x", VLAN 12 with "x". */
+/** Gives maps an order also for different keys that have the same text, such as VLAN 1 with the
+ *  interface "2x" and VLAN 12 with "x". */
 template <>
 struct Mox::KeyTraits<Bridging::IgmpSnooping::Proxy::PortKey> {
   using K = Bridging::IgmpSnooping::Proxy::PortKey;

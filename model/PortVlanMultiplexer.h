@@ -40,7 +40,7 @@ class PortVlanMultiplexer : public VlanPktMultiplexer, public Mox::HashMapLink {
   virtual void defaultVlanIs(uint16_t value) { defaultVlan_ = value; }
 
   /** The serial number of the `DefaultVlanSm::SwitchIntfSm` that has last set the default VLAN, or
-   * 0. The port keeps this note, because a new port may get the address of one that is gone. */
+   * 0. By it the state machine knows a new port, even one at the address of a port that is gone. */
   uint64_t nativeVlanCopier() const { return nativeVlanCopier_; }
   void nativeVlanCopierIs(uint64_t serial) { nativeVlanCopier_ = serial; }
 

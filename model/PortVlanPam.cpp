@@ -135,7 +135,7 @@ DefaultVlanSm::DefaultVlanSm(Mox::Ptr<Bridging::Config const> const& bridgingCon
   bridgingConfigIs(bridgingConfig);
   pamManagerIs(pamManager);
   handleIntf();
-  // A second walk finds the ports that a host's multiplexer has added on getting its default VLAN.
+  // The ports are walked twice, because a host's override of `defaultVlanIs` may have added some.
   handleIntf();
 }
 
@@ -252,8 +252,8 @@ void DefaultVlanSm::handleIntf(Kivu::IntfId intf) {
     switchIntfSmIs(intfConfig);
     return;
   }
-  // The configuration or the port may have been replaced. A port that has had its native VLAN keeps
-  // whatever default VLAN the host has given it since.
+  // The native VLAN is copied again only if the configuration or the port has been replaced.
+  // Otherwise the port keeps whatever default VLAN the host has given it since.
   child->switchIntfConfigIs(intfConfig);
   if (!child->hasCopiedTo(*port)) child->handleNativeVlan();
 }
@@ -293,7 +293,8 @@ Mox::Ptr<SwitchIntfConfig const> DefaultVlanSm::SwitchIntfSm::switchIntfConfig()
 void DefaultVlanSm::SwitchIntfSm::switchIntfConfigIs(
     Mox::Ptr<SwitchIntfConfig const> const& config) {
   if (config == switchIntfConfig_.ptr()) return;
-  // The end of the old configuration calls handlers, which may delete this child.
+  // This child is kept alive, because the release of the old configuration may run handlers that
+  // delete it.
   Mox::Ptr<SwitchIntfSm> const hold(this);
   switchIntfConfig_.is(*this, config.ptr());
   if (config && !moxMarkedForDeletion()) handleNativeVlan();

@@ -30,11 +30,11 @@ class Pkt : public Mox::Object {
   /** A copy of the frame, in a buffer of its own. */
   Mox::Ptr<Pkt> copy() const;
 
-  /** Moves the start of the data by so many bytes; the offset stays on its byte. Only as many can
-   *  be added as the buffer has room for: those that were removed before, and a VLAN tag. */
+  /** These add and remove bytes at the start. The front offset still points to the same byte. There
+   *  is room to add the bytes that were removed before, and a VLAN tag. */
   void addFrontData(uint32_t count);
   void delFrontData(uint32_t count);
-  /** Cuts the end off. The trailing count stays, so it then stands for the bytes before the cut. */
+  /** Removes bytes at the end. The trailing count is kept, and now counts back from the new end. */
   void delSharedTailData(uint32_t count);
 
  private:

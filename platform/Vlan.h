@@ -8,8 +8,8 @@
 
 namespace Bridging {
 
-/** A 16-bit VLAN number from `min` to 4094. Collections and peers also carry other numbers, which
- *  `raw` lets pass. */
+/** A 16-bit VLAN number from `min` to 4094. `raw` makes one without checking the range, because
+ *  collections and peers also carry other numbers. */
 template <class Derived, uint16_t min, uint16_t initial>
 class VlanNumber {
  public:

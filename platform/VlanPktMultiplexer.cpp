@@ -47,7 +47,7 @@ void VlanPktMultiplexer::handleVerifiedTxPkt(Bridging::VlanId vlan, Mox::Ptr<Pkt
   auto const pam = innerPam();
   if (!pam) return;
   if (!tag && !copyPktBeforeTx_) return pam->txPkt(frame);
-  // The sender may send the same frame through other ports, with and without a tag.
+  // The frame is copied, because the caller may send it through other ports too.
   auto const copy = frame->copy();
   if (tag) addPktVlanTag(copy, vlan.value());
   pam->txPkt(copy);

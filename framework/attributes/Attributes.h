@@ -14,8 +14,8 @@
 
 namespace Mox {
 
-/** For a child that is asked for again: raises an error unless the object that is `given` for its
- *  constructor's `argument` is the `current` one. */
+/** Raises an error if an existing child is asked for with another constructor `argument`: the
+ * object that is `given` must be its `current` one. */
 void needSameArgument(PtrInterface const& child, char const* argument,
                       Ptr<PtrInterface const> const& given, Ptr<PtrInterface const> const& current);
 
@@ -35,8 +35,8 @@ class BeingCreated {
 };
 
 /** The operations behind the accessors. A handler may destroy the object, so an operation touches
- * nothing of it after notifying, and one that makes several changes holds it. Releasing another
- * object may run handlers too, so what a change replaces is released last. */
+ * nothing of it after notifying, and an operation that makes several changes keeps it alive. The
+ * old value is released last, because the release of an object may run handlers too. */
 template <class Base>
 class Attributes : public Base {
  protected:
@@ -206,8 +206,8 @@ class Attributes : public Base {
 
   // Single children.
 
-  /** Attaches a new child, and the old one leaves. Only a child in the field may have this parent,
-   *  because the teardown finds no other. */
+  /** Attaches a new child. The old one loses its parent now, because the parent's destructor could
+   *  not find it later. */
   template <class Child>
   Ptr<Child> moxNewChild(Ptr<Child>& field, Ptr<Child> const& child, AttributeId id) {
     Ptr<Child> const old = std::exchange(field, child);

@@ -5,7 +5,7 @@
 
 namespace Mox {
 
-/** Base of the listeners of the type `X`. A notifier of another type counts as none. */
+/** Base of the listeners of the type `X`. A notifier of another type is taken for none. */
 template <class X, class Base>
 class ListenerOf : public Base {
  public:

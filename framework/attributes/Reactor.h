@@ -84,7 +84,7 @@ class Followed {
     return target;
   }
 
-  /** The owner passes its own switch on. It also holds for the targets that come later. */
+  /** The owner calls this when its own notification is switched. Later targets inherit it. */
   void hasNotificationActiveIs(bool on) {
     isSwitchedOff_ = !on;
     if (reactor_) reactor_->hasNotificationActiveIs(on);
@@ -95,7 +95,8 @@ class Followed {
 
  private:
   Ptr<R> reactor_;
-  /** Not the owner's own flag: that is clear in a new owner, whose reactors work from the start. */
+  /** Whether the owner has switched notification off. The owner's own flag cannot tell that: it is
+   *  clear in a new owner too, whose reactors must work from the start. */
   bool isSwitchedOff_ = false;
 };
 

@@ -15,7 +15,7 @@ void ByteOut::makeRoom(size_t n) {
   size_t const used = size();
   auto capacity = static_cast<size_t>(limit_ - memory_.get());
   if (n > SIZE_MAX / 4 - used) throw std::bad_alloc();
-  // Moving to the front pays only if that frees as much as it moves.
+  // The bytes move to the front of the memory only if that frees as much room as there is to copy.
   if (used + n <= capacity && used <= static_cast<size_t>(front_ - memory_.get())) {
     std::copy_n(front_, used, memory_.get());
   } else {

@@ -58,7 +58,7 @@ class ByteOut {
   void append(Bytes bytes) {
     if (!bytes.empty()) std::memcpy(extend(bytes.size()), bytes.data(), bytes.size());
   }
-  /** For a length that is known only after what it measures has been written. */
+  /** Replaces four bytes. It is for a length that is known only after its data has been written. */
   void overwrite(size_t position, uint32_t n) { storeBigEndian(front_ + position, n); }
 
   void truncate(size_t size) { end_ = front_ + size; }
@@ -66,7 +66,7 @@ class ByteOut {
     front_ += n;
     if (front_ == end_) front_ = end_ = memory_.get();
   }
-  /** Gives the memory back too. */
+  /** Drops all bytes, and frees the memory. */
   void clear();
 
  private:

@@ -16,8 +16,8 @@ void PtrInterface::handleZeroRef() const {
       delete self;
       return;
     }
-    // Somebody took the object up again. If that reference goes before the flag is cleared, its
-    // release did nothing, and the disposal starts over here.
+    // `zeroReferencesIs` has taken a new reference, so the object lives on. If another thread has
+    // released that one before the flag is cleared, nobody else will dispose of it: start over.
   } while ((flagIs(doNotDisposeBit, false) & zeroTestBits) == 0);
 }
 

@@ -1,4 +1,5 @@
 // Reference-counted objects: the word that carries count and flags, and the base of every object.
+// To "count" or "hold" an object is to own one of its references, and so to keep it alive.
 #pragma once
 
 #include <atomic>
@@ -19,10 +20,11 @@ class VFPtrInterface {
   VFPtrInterface(VFPtrInterface const&) = delete;
   VFPtrInterface& operator=(VFPtrInterface const&) = delete;
 
-  /** In a large file the compiler would stop inlining the counting, although a call costs more. */
+  /** Inlining is forced: in a large file the compiler would make a call, which costs more. */
   [[gnu::always_inline]] void referencesInc() const { referencesAdd(1); }
-  /** Takes a reference, unless the last one is gone already, and tells whether it did. So a thread
-   *  can take up an object that another may be dropping, as long as something keeps the memory. */
+  /** Takes a reference, unless the last one is gone already, and tells whether it did. It is for an
+   *  object that another thread may be releasing. The caller sees to it that the memory is not
+   * freed meanwhile. */
   bool referencesIncIfHeld() const {
     uint32_t word = word_.load(std::memory_order_relaxed);
     do {
@@ -31,9 +33,9 @@ class VFPtrInterface {
                                           std::memory_order_relaxed));
     return true;
   }
-  /** From now on the object stays, also when threads that count it at the same time lose counts. */
+  /** Keeps the object for ever, so that threads may share it although counts are not atomic. */
   void neverDispose() const { word_.store(doNotDisposeBit | permanentCount); }
-  /** A thread that finds itself the only holder sees all that others did to the object. */
+  /** The number of references. A thread that reads 1 also sees what the former holders wrote. */
   uint32_t references() const {
     uint32_t const word = word_.load(std::memory_order_acquire);
     return word & (isDying(word) ? countBits & ~destructionBit : countBits);
@@ -45,12 +47,12 @@ class VFPtrInterface {
    *  stays set in it although racing threads lose increments or decrements. */
   static constexpr uint32_t permanentCount = 0x18000000;
   static constexpr uint32_t permanentBit = 0x10000000;
-  /** A dying object has few references, so this bit of its count is free to tell that its
-   *  destructors have begun. */
+  /** Set once the destructors have begun. It is a bit of the count, which a dying object with its
+   *  few references does not need. */
   static constexpr uint32_t destructionBit = 0x08000000;
   static constexpr uint32_t notificationActiveBit = 0x20000000;
-  /** Set while the object is being disposed of, or if it never will be: a count of 0 starts
-   * nothing. */
+  /** While this is set, a count of 0 does not destroy the object. It is set during the disposal,
+   *  and for ever by `neverDispose`. */
   static constexpr uint32_t doNotDisposeBit = 0x40000000;
   static constexpr uint32_t markedForDeletionBit = 0x80000000;
   static constexpr uint32_t zeroTestBits = countBits | doNotDisposeBit;

@@ -34,8 +34,9 @@ class OrderedValueEntry : public RbTreeEntry {
   V value;
 };
 
-/** The entry of a collection whose children have no link of their own. It keeps its child, and with
- *  it its key, for the iterators that still stand on it when it has left. */
+/** The entry of a collection whose children have no link of their own. It keeps its child also
+ * after it has left the collection, because an iterator that still stands on it needs the child's
+ * key. */
 template <class Child, auto key>
 class WrapperEntry : public PtrInterface, public HashMapLink {
  public:

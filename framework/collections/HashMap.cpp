@@ -7,7 +7,7 @@
 namespace Mox {
 
 Ptr<PtrInterface> HashMapGeneric::newMemberG(Ptr<PtrInterface> const& entry) {
-  // Growth comes first: without memory for it the chains get longer, and nothing fails.
+  // The map grows before the entry is linked. If memory is short, its chains just get longer.
   growIfFull();
   uint32_t const hash = keyOps_->hash(entry.ptr());
   uint32_t const bucket = bucketOf(hash);
@@ -60,7 +60,7 @@ void HashMapGeneric::emptyAllBuckets() {
       ++bucket;
       continue;
     }
-    // The entries go one by one: a chain that releases itself would nest a destructor for each.
+    // The entries are released one by one. A whole chain would nest a destructor for each.
     buckets_[bucket] = std::exchange(link(first).next_, nullptr);
     ++version;
     --count;
@@ -96,8 +96,8 @@ PtrInterface* HashMapGeneric::startAtHash(void const* key, uint32_t reversedHash
   return findNextBucket(bucket);
 }
 
-/** A walk would wait for the memory of each entry in turn. So it asks for many at once: the first
- * entries of the buckets two steps ahead, and the second ones of those that it asked for last time.
+/** Fetches entries into the cache ahead of a walk, which would otherwise wait for each in turn: the
+ * first entries of the buckets two steps ahead, and the second ones of the buckets one step ahead.
  */
 void HashMapGeneric::prefetchAfter(int32_t bucket) const {
   if (static_cast<uint32_t>(bucket + 3 * fetchStep) > bucketCount()) return;

@@ -125,7 +125,8 @@ class HashMapGeneric {
     auto const end = static_cast<int32_t>(bucketCount());
     int32_t next = *bucket + 1;
     if (next + 2 < end) {
-      // Every other bucket is empty, so a branch on that would be mispredicted all the time.
+      // Up to three empty buckets are skipped without a branch. About half of all buckets are
+      // empty, so a branch would often be mispredicted.
       int const oneIsEmpty = !buckets_[next];
       int const twoAreEmpty = oneIsEmpty & !buckets_[next + 1];
       int const threeAreEmpty = twoAreEmpty & !buckets_[next + 2];
@@ -184,8 +185,8 @@ class HashMapGeneric {
  private:
   /** A walk fetches the entries of so many buckets into the cache at a time. A power of two. */
   static constexpr int32_t fetchStep = 32;
-  /** Most maps stay tiny, and so never allocate: the built-in bucket takes this many entries. The
-   *  first array then has 16 buckets, which spares small maps the steps in between. */
+  /** The built-in bucket takes this many entries, so that the many tiny maps never allocate. A map
+   *  that outgrows it gets 16 buckets at once. */
   static constexpr uint32_t builtInRoom = 4;
   static constexpr uint8_t minLogSize = 4;
   static constexpr uint8_t maxLogSize = 30;
@@ -229,7 +230,7 @@ class HashMap : public HashMapGeneric {
     for (PtrInterface* p = bucketHead(hash); p;) {
       auto* const entry = static_cast<Entry*>(p);
       HashMapLink const& link = *entry;
-      // The hash tells most texts apart without a look at them. Plain numbers need no such help.
+      // For texts the hashes are compared first, which is faster. Numbers are compared directly.
       bool const mayMatch = std::is_trivially_copyable_v<K> || link.hash_ == hash;
       if (mayMatch && KeyTraits<K>::equal(key, entry->fwkKey())) return entry;
       if (link.hash_ > hash) break;

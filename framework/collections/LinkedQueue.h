@@ -10,8 +10,8 @@ class LinkedQueueNode : public PtrInterface {
  public:
   LinkedQueueNode(Ptr<T> v, uint32_t qkey) : value(std::move(v)), qkey_(qkey) {}
 
-  /** The place in the queue: keys grow from head to tail, and may wrap once. A key is 0 only
-   *  after that. */
+  /** The place in the queue. Keys grow from head to tail, and may wrap around once. Only a key that
+   *  has wrapped is 0. */
   uint32_t fwkQkey() const { return qkey_; }
 
   Ptr<T> value;
@@ -93,7 +93,7 @@ class LinkedQueue : public BaseRefCollection<LinkedQueueNode<T>> {
     for (IteratorConst it(other); it.entry; it.advance()) memberQEnq(it.entry->value);
   }
 
-  /** The first node behind the place of a key, whose own node may have left. */
+  /** The first node with a later key. The node with the given key may have left the queue. */
   Node* after(uint32_t qkey) const {
     Node* node = head.ptr();
     // The distance tells which key is the later one, also where the keys wrap.
@@ -133,7 +133,7 @@ class LinkedQueue<T>::IteratorConst : public BaseIteratorConst<Node, true> {
 
   /** The current value. An iterator at the end has none, and must not be asked. */
   T* ptr() const { return this->entry->value.ptr(); }
-  /** Whether the current key can mark the place: 0 stands for none. */
+  /** Whether the current key can resume a walk. The key 0 cannot: it means "none". */
   bool hasBookmark() const { return this->entry && this->entry->fwkQkey() != 0; }
 };
 

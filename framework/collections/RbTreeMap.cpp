@@ -56,7 +56,7 @@ bool RbTreeMapGeneric::_memberDelG(Ptr<RbTreeEntry> const& entry) {
 void RbTreeMapGeneric::deleteAll() {
   ++version;
   count = 0;
-  // Whoever looks at the tree while its entries go sees an empty one.
+  // The root is taken out first, so that the destructors of the entries find an empty tree.
   unlink(std::move(root));
 }
 
@@ -126,7 +126,7 @@ void RbTreeMapGeneric::balanceAfterInsertion(RbTreeEntry* entry) {
   root->isRed_ = false;
 }
 
-/** The side `isLeft` of `parent` has one black entry too few. */
+/** Restores the balance when the side `isLeft` of `parent` has one black entry too few. */
 void RbTreeMapGeneric::balanceAfterRemoval(RbTreeEntry* parent, bool isLeft) {
   while (parent) {
     RbTreeEntry* sibling = child(parent, !isLeft).ptr();

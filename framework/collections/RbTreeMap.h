@@ -142,7 +142,7 @@ class RbTreeMap<Entry, K, V>::IteratorConst : public IteratorConstBase {
       : IteratorConstBase(tree, tree->after(key, true)) {}
   IteratorConst(RbTreeMap const& tree, K const& key) : IteratorConst(&tree, key) {}
 
-  /** Whether the current key can mark the place: the default key stands for none. */
+  /** Whether the current key can resume a walk. The default key cannot: it means "none". */
   bool hasBookmark() const { return this->entry && !(this->entry->key == K()); }
 };
 

@@ -77,7 +77,8 @@ void PtrInterface::NotifieeConst::onNotificationException(AttributeId id) {
 
 void ListRaw::enter(L const& listener) {
   if (!listener.isRegisteredNotifiee()) {
-    // A listener that counts its notifier need not be told of its death, unless that is under way.
+    // An unregistered listener joins the silent chain only if its notifier can die under it: the
+    // listener is weak, or the notifier is dying already.
     if (!listener.isWeakReference() && !listener.notifier_->isBeingDisposed()) return;
     return prepend(listener, silent_);
   }

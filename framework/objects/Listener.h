@@ -12,8 +12,8 @@ class ActivityConfig;
 class ActivitySm;
 class ListRaw;
 
-/** Base of every listener. It stands on at most one notifier, holds it counted unless it is weak,
- * and is told of its changes while it is registered. */
+/** Base of every listener. A listener has at most one notifier, which it keeps alive unless the
+ * listener is weak. It is told of the notifier's changes while it is registered. */
 class PtrInterface::NotifieeConst : public PtrInterface {
  public:
   /** Notification flags, and state that subclasses keep in the same word. */
@@ -137,7 +137,8 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   void listIs(ListRaw* list) { state_ = reinterpret_cast<uintptr_t>(list) | (state_ & stateBits); }
   void stateBitIs(uintptr_t bit, bool on) const { state_ = on ? state_ | bit : state_ & ~bit; }
 
-  /** A weak listener without a list would never learn of its notifier's death. */
+  /** A weak listener counts its notifier too if that has no list, because it would never learn of
+   *  the notifier's death. */
   bool countsNotifier() const { return !isWeakReference() || !list(); }
 
   Mox_BitSet flags_;
@@ -179,7 +180,8 @@ class ListRaw : public BaseRefCollection<PtrInterface::NotifieeConst> {
   /** The owner is going away: every listener loses its notifier. Calls no handler. */
   void deleteAll();
 
-  /** The owner has left its parent, and is held by the caller. */
+  /** Tells the listeners of stream adapters that the owner has left its parent. The caller keeps
+   *  the owner alive. */
   void parentLost() const;
 
   void enter(L const& listener);

@@ -13,8 +13,8 @@ class IntrospectionReactor : public PtrInterface {
   /** Replaces the reactor. Null brings the first one back. */
   static void globalIs(Ptr<IntrospectionReactor> reactor);
 
-  /** Whether modules declare their schema. It is on from the start: a host cannot act before the
-   *  library is loaded, and names that are not declared then are never known. */
+  /** Whether modules declare their schema. It is on from the start, because the modules declare it
+   *  while the library is loaded, before a host could switch anything on. */
   static bool isActive();
   static void isActiveIs(bool on);
 

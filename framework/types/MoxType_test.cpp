@@ -169,7 +169,7 @@ TEST(MoxAttr, HasSixIntrospectionFlags) {
   EXPECT_THROW(MoxAttr::MoxAttrIntrospectionFlags(0x40), RangeException);
 }
 
-// What is declared while the library is loaded would be lost otherwise: no host can act before.
+// Introspection must be on from the start, because no host can switch it on before the load.
 TEST(IntrospectionReactor, IsActiveFromTheStart) {
   EXPECT_TRUE(IntrospectionReactor::isActive());
 }

@@ -14,8 +14,8 @@
 
 namespace Mox {
 
-/** The objects that a text has referred to, by number. A number is not used again before all others
- *  are. Threads that have no object in common still share the table, hence the lock. */
+/** The objects that a text has referred to, by number. A number is used again only after all others
+ *  have been. The table is locked, because even threads that have no object in common share it. */
 class ObjectTable {
  public:
   static ObjectTable& global() {

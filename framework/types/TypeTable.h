@@ -28,7 +28,8 @@ enum class AttrKind : uint8_t {
   referenceMap,
   childMap,
   child,
-  /** The next five are constructor arguments. A listener holds a followed one, which may change. */
+  /** The next five are constructor arguments. The object listens to a followed one, and that one
+   *  may be replaced. */
   argument,
   referenceArgument,
   followedReference,

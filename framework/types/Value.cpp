@@ -16,7 +16,7 @@ void Value::throwWrongType(ValueOps const* given, ValueOps const& wanted) {
 }
 
 AnyValue& AnyValue::operator=(Value const& value) {
-  // The new value may be a part of the old one, or be kept alive by it.
+  // The new value is copied first, because it may be a part of the old one, or be kept alive by it.
   AnyValue const copy(value);
   clear();
   copyOf(copy);

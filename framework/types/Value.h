@@ -20,7 +20,8 @@ class AnyValue;
 
 using ObjectPtr = Ptr<PtrInterface>;
 
-/** Tells the types that `Builtin` describes. Any other would only fail when the host is linked. */
+/** Whether `Builtin` describes the type. Without this check a wrong type would fail only when the
+ *  host is linked. */
 template <class T>
 inline constexpr bool isBuiltin =
     std::is_same_v<T, bool> || std::is_same_v<T, uint8_t> || std::is_same_v<T, uint16_t> ||

@@ -1,5 +1,5 @@
-// An allocator that fails on request. It replaces that of the whole program, so one file of a
-// program of its own includes it.
+// An allocator that fails on request. It replaces the allocator of the whole program, so a test
+// that uses it is a program of its own, and includes it in one file only.
 #pragma once
 
 #include <malloc.h>

@@ -57,14 +57,14 @@ class GapCloser {
     target_ += size;
   }
 
-  /** Where the bytes begin that stay and are still to be moved, and where they belong. */
+  /** The start of the kept bytes that are still to be moved, and the place to which they move. */
   char* run_;
   char* target_;
 };
 
-/** Whether the header fits the frame. It is as the sender wrote it, and may claim to be longer than
- * the room before the message, or the message to be longer than the frame; padding behind the
- * message is in order. */
+/** Whether the lengths in the IP header fit the frame. The sender may have claimed a header that
+ * reaches into the message, or a message that reaches beyond the frame. Padding behind the message
+ * is allowed. */
 bool isCredible(Kivu::IpHdr const& header, char const* message, uint32_t messageBytes) {
   uint32_t const payload = header.payloadLen();
   if (payload < sizeof(Report) || payload > messageBytes) return false;
@@ -103,7 +103,7 @@ bool doIgmpV3MembershipReportFilterEdit(Mox::Ptr<Kivu::Pkt> const& pkt,
   if (!hasRecords) return false;
 
   uint32_t const reportBytes = ipHdr->payloadLen();
-  // The loop stands here, because its trace is to name this function.
+  // The loop is not a function of its own, because its trace must carry this function's name.
   char* next = message + sizeof(Report);
   GapCloser gaps(next);
   uint16_t kept = 0;
