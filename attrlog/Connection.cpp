@@ -100,9 +100,11 @@ void Connection::capacityIs(size_t capacity) {
   out_->capacityIs(capacity);
 }
 
-/** The caller touches nothing afterwards: closing calls listeners, which may release this. */
+/** This may close the connection, and a listener may then release it. So callers touch no member
+ * afterwards. */
 void Connection::flush() {
-  // An adapter that is applying a record would take its own flush for an echo.
+  // Nothing is flushed inside `receive`: an adapter that applies a record would take it for an
+  // echo.
   if (isClosed() || isReceiving_) return;
   Demuxer& demuxer = out_->demuxer();
   if (!demuxer.hasLostChange()) demuxer.scheduler().flush();

@@ -185,7 +185,7 @@ void Demuxer::needIdFor(Entity const* entity, EntityId id) const {
 bool Demuxer::checkEphemeralEntityDeletion(Entity const& child, EntityId id) const {
   StreamAdapter const* const old = adapter(child);
   if (!old || id == old->entityId() || id == old->formerEntityId()) return false;
-  // If this end has announced the child, the peer has made one at the same time.
+  // A child under this end's id stays: the peer has not replaced it, but made one at the same time.
   return !old->entityId().isGivenHere();
 }
 
@@ -201,7 +201,7 @@ void DemuxerManager::demuxerDel(Demuxer* demuxer) {
   demuxers_.erase(demuxer);
 }
 
-/** The connection of a demuxer that is still listed holds it, so it can be counted. */
+/** The next demuxer can be counted safely, because its connection holds it while it is listed. */
 Ptr<Demuxer> DemuxerManager::after(Demuxer* demuxer) {
   std::lock_guard const lock(mutex_);
   auto const next = demuxers_.upper_bound(demuxer);

@@ -42,8 +42,8 @@ class Demuxer : public PtrInterface {
   void open(Connection& connection, Out& out);
   /** Drops every adapter. */
   void close();
-  /** Asks for the memory that these records will need. Among many entities, waiting for that of one
-   *  record after the other would take longer than all the rest. */
+  /** Fetches the adapters of these records into the cache, all at once. Among many entities, one
+   *  cache miss after the other would take longer than applying the records. */
   void prefetch(std::span<Record const> records) const;
   /** Applies one record. An error costs only this record, but want of memory is a lost change. */
   void dispatch(MsgHeader const& header, Bytes payload);

@@ -66,8 +66,8 @@ class FlowOut : public PtrInterface, public QueueLink {
   bool hasDirtyAttributes() const;
   void allFromIs(AttributeId start);
 
-  /** A set bit says of a single attribute that it is owed, and of a collection that no full copy
-   *  is. */
+  /** The bit of a single attribute is set while that is owed. That of a collection is the other way
+   *  round: it is clear while a full copy is owed. */
   uint64_t moxDirtyBitSet0() const { return dirtyWord_; }
   bool isDirty(LoggedAttribute const& a) const { return dirtyWord_ & a.bit; }
   void isDirtyIs(LoggedAttribute const& a, bool on) { bitIs(a, on); }

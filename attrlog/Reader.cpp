@@ -55,13 +55,15 @@ class StreamAdapter::Reader {
     if (isResend_) return adapter_.onChange(a, key);
     if (AnyEntry const entry = a.table->collection(*entity_).find(key)) {
       entry.ptr()->moxMarkedForDeletionIs(false);
-      // The mutator would keep the old key, which is equal but not the same.
+      // An entry whose key only compares equal is deleted first, or the mutator would keep that
+      // key.
       if (a.key.hasFields() && !a.key.isIdentical(entry.key(), key)) deleteForNew(a, key);
     }
     if (adapter_.nboAttrLogOut()) a.table->set(*entity_, key, value);
   }
 
-  /** The first step of a replacement. The second is the peer's change too, so it needs the flag. */
+  /** Deletes what is to be replaced, and sets the active flag again: the creation that follows is
+   * the peer's change too. */
   void deleteForNew(Attribute const& a, Value key) {
     a.table->del(*entity_, key);
     adapter_.flagIs(activeFlag, true);
@@ -93,7 +95,7 @@ class StreamAdapter::Reader {
       MsgChannel::DeserializingEidAnchor const anchor(id, entity_.ptr());
       child = a.table->create(*entity_, arguments);
     }
-    // A new child was announced to the writer, which has bound it and taken the flag.
+    // An old child is bound here. For a new one the writer has done that, and taken the flag.
     if (adapter_.has(activeFlag)) adapter_.onChange(a, key);
     if (a.isCollection()) child->moxMarkedForDeletionIs(false);
     channelModeIs(MsgChannel::Mode::applied);

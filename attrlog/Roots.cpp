@@ -102,7 +102,7 @@ void Roots::follow(Entity& replica) {
   }
   followed_.emplace_back(&replica);
   if (adapter) adapter->roleIs(Role::followed);
-  // Another connection may have brought it as an orphan, and must now leave its children alone.
+  // If another connection has brought the replica as an orphan, it no longer deletes its children.
   StreamAdapter::findIf(replica, log.table(), [](StreamAdapter& other) {
     if (other.role() == Role::orphan) other.roleIs(Role::adoptedOrphan);
     return false;
@@ -128,7 +128,7 @@ EntityId Roots::entityId(Entity& entity) {
     Ptr<Entity> const top = topOf(entity);
     TypeLog const* const log = TypeLog::of(*top->fwkType());
     if (!log) throw AttrLogEntityException();
-    // An ancestor that is dying is about to let go of the entity, which is then published itself.
+    // A dying ancestor is not published. The entity is about to lose it, and is published then.
     bool const isOnItsWay = demuxer_.adapter(*top) || isFollowed(*top) || top->isBeingDisposed();
     if (!isOnItsWay) announce(*top, *log, true);
   }
@@ -246,7 +246,7 @@ void Roots::deleteChildrenThatCountOwner(Entity& entity, TypeLog const& log) {
 
 void Roots::clear() {
   unsynced_.clear();
-  // The end of a replica calls its listeners, which may come back here.
+  // The list is emptied before a replica dies, because the replica's listeners may call this class.
   auto const replicas = std::move(followed_);
 }
 

@@ -86,7 +86,8 @@ void Scheduler::flushOne(StreamAdapter& adapter) {
   if (next == StreamAdapter::noAttribute) hasBeenThrough(*flow);
   // After a stop the next turn starts at the first attribute, because the stop may last.
   flow->resumeId = flow->isStopped() ? 0 : next;
-  // One turn may write nothing because it began behind all that is owed. Two in a row are stuck.
+  // A flow-out that writes nothing in two turns stays aside. One such turn is normal: it may have
+  // begun behind all that is owed.
   bool const isIdle = demuxer_.out().records() == records;
   bool const isStuck = std::exchange(flow->wasIdle, isIdle) && isIdle;
   if (!flow->isStopped() && !isStuck) enqueue(*flow);

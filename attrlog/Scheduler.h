@@ -30,7 +30,8 @@ class Scheduler {
   // Keys come from packets, so behind a stalled peer there would be no end to the dirty ones. A
   // collection that has a surplus of them over its entries is therefore copied whole instead.
 
-  /** It is large, because a copy deletes at the peer what another writer has just added there. */
+  /** The surplus is large, because a copy deletes at the peer what another writer has just added
+   * there. */
   static constexpr size_t usualSurplus = 1024;
   /** Thousands of collections could each hold the usual surplus, so a connection that has noted
    *  many keys allows less until it has caught up. */
@@ -52,11 +53,11 @@ class Scheduler {
   QueueLink others_;
   /** Flow-outs that could not go on. They are tried again after another one has written. */
   QueueLink aside_;
-  /** Wherever they stand. */
+  /** Counts those that stand aside too. */
   size_t owedFirstStates_ = 0;
   /** How many bytes the first states have written more than the others, since both have waited. */
   int64_t lead_ = 0;
-  /** Since the queues were last empty. */
+  /** The keys that have become dirty since the queues were last empty. */
   uint64_t notedKeys_ = 0;
 };
 

@@ -161,7 +161,7 @@ Notifiee::MoxNboAttrLogSaAdapter_(Entity& entity, StreamAdapter& adapter)
     : Entity::NotifieeConst(writableNotificationFlag), adapter_(&adapter) {
   isWeakReferenceIs(true);
   isRegisteredNotifieeIs(true);
-  // The adapter is still under construction, but is already known to be one.
+  // This joins the list at its head, because the half-made adapter already says that it is one.
   notifierMove(&entity, &adapter.log_.table().listeners(entity));
 }
 

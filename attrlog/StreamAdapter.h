@@ -53,9 +53,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
     /** A received sync mode is being passed on to this adapter. */
     syncModePropagationFlag = 0x2000,
     /** There is no flow-out. */
-    lazyFlowOutFlag = 0x100000,
+    lazyFlowOutFlag = Mox_BitSet::lazyFlowOutBit,
     /** A flush of this adapter is running. */
-    scheduledFlowOutFlag = 0x400000,
+    scheduledFlowOutFlag = Mox_BitSet::scheduledFlowOutBit,
     /** A child that has an adapter is not announced again. */
     noAnnouncementFlag = 0x2000000,
     /** Changes are written only while this is set. */
@@ -120,7 +120,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   /** The id under which the adapter writes. */
   EntityId entityId() const { return id_; }
-  /** Where both ends have announced the entity, this end's id, to which it still answers. */
+  /** If both ends have announced the entity, the adapter writes under the peer's id. This is the
+   * one that this end gave, to which the adapter still answers. */
   EntityId formerEntityId() const { return formerId_; }
   bool hasUnifiedEntityId() const { return id_.isUnified(); }
   /** False while the peer cannot know the id. */
@@ -137,7 +138,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
    *  only answers a reference, and does not say that the peer's host wants the entity no more. */
   bool mayBeUnknownAtPeer() const { return mayBeUnknownAtPeer_; }
   void mayBeUnknownAtPeerIs(bool on) { mayBeUnknownAtPeer_ = on; }
-  /** Making it weak may be the end of the entity. */
+  /** The entity dies if the adapter becomes weak and was the last to count it. */
   void isWeakIs(bool on);
 
   bool has(Flag flag) const { return mox_bitSet().has(flag); }
@@ -160,7 +161,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   // Writing. See Writer.cpp.
 
-  /** A change of the attribute with this id, or with its negation. `key` is that of a collection.
+  /** Handles a change of the attribute with this id, or its negation. A collection gives a `key`.
    */
   void doNotification(AttributeId id, void const* key);
   /** Writes the state of the attribute, or of one key of it, or notes that it is owed. */
@@ -185,8 +186,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   // Flushing. See Flush.cpp.
 
   FlowOut* flowOut() const { return flowOut_.ptr(); }
-  /** Installs a flow-out that owes the attributes from `start` on. The scheduler calls these two.
-   */
+  /** For the scheduler: installs a flow-out that owes the attributes from `start` on. */
   FlowOut& flowOutIs(AttributeId start);
   void flowOutDel();
   /** False while a flush could write nothing. */
@@ -197,7 +197,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   AttributeId handleAttrFlowOut(AttributeId fromId);
   /** Writes the announcement that the flow-out owes. False if it has to wait for an entity id. */
   bool flushAnnouncement();
-  /** Forgets how far the attribute has got that the flush was handling last. */
+  /** Forgets how far the flush has got in the attribute that it was handling last. */
   void freeResyncState(FlowOut& flow);
   bool continueFlowOut() const { return out_->hasRoom(); }
 
@@ -216,7 +216,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** Raises a range error for a number that is no mode. */
   static SyncMode SyncModeInstance(uint32_t number);
 
-  // For derived classes. The active flag alone stops echoes, and the two read-only flags hold.
+  // A derived class may name further echoes, and allow writes in spite of the read-only flags. This
+  // class does neither.
 
   virtual bool handlingFlowInFor(AttributeId) const { return false; }
   virtual bool convertedToWritable(bool) { return false; }
@@ -268,7 +269,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   bool isMarked(Attribute const& a, AnyEntry entry) const;
   void deleteMarked(Attribute const& a);
 
-  // What every record needs stands together.
+  // The members that every record needs come first, so that they share a cache line.
   EntityId id_;
   Ptr<StreamAdapter> nextInTable_;
   TypeLog const& log_;

@@ -18,7 +18,7 @@ void StreamAdapter::handleAttrTransaction(AttributeId id, AttrTransactionType ty
   if (type == AttrTransactionType::begin) {
     a->kind == Attribute::valueCollection ? markEntries(*a) : markChildren(*a, true);
   } else if (type == AttrTransactionType::end) {
-    // A single child is not deleted, and would stay silent for ever with its mark.
+    // A single child is not deleted but loses its mark, with which it would stay silent for ever.
     a->isCollection() ? deleteMarked(*a) : markChildren(*a, false);
   }
 }
@@ -57,7 +57,7 @@ inline bool StreamAdapter::isMarked(Attribute const& a, AnyEntry entry) const {
 
 void StreamAdapter::deleteMarked(Attribute const& a) {
   AnyCollection const collection = a.table->collection(entity());
-  // Mostly nothing is left to delete, and to find that out needs no order.
+  // A fast look in any order comes first, because mostly nothing is left to delete.
   bool hasMarked = false;
   collection.forEachUnordered([&](AnyEntry entry) { hasMarked |= isMarked(a, entry); });
   if (!hasMarked) return;

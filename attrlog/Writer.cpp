@@ -87,7 +87,7 @@ void StreamAdapter::writeEntry(Attribute const& a, Value key) {
   }
   AnyEntry const entry = a.table->collection(entity()).find(key);
   if (!entry) return writeDelete(a, key);
-  // Keys may be equal without being the same, and then the peer needs the one that is stored.
+  // The stored key is sent, because keys with fields may compare equal and still differ.
   if (a.key.hasFields()) return moxHandleSerializeSing(a, entry.key(), entry.value());
   moxHandleSerializeSing(a, key, entry.value());
 }
@@ -133,7 +133,7 @@ void StreamAdapter::writeChild(Attribute const& a, Entity& child) {
   Ptr<StreamAdapter> const adapter = childNboAttrLogAdapterIs(a, childFlags(), child);
   doFixChildFlags(*adapter);
   bool const isFlush = has(scheduledFlowOutFlag);
-  // The peer makes the child with the same constructor, so a new one has nothing to tell yet.
+  // A new child's state is not sent, because the peer makes it with the same constructor.
   if (child.moxIsBeingCreated() && !isFlush && syncMode_ != SyncMode::resynchronising) {
     adapter->isSent_ = true;
   }
@@ -152,13 +152,14 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
                                                            Entity& child) {
   Out& out = *out_;
   a.arguments.resolve(out, child);
-  // The peer's child holds the copy that was withdrawn, and has to be made anew under another id.
+  // A child whose argument was withdrawn gets a new id, so that the peer makes it anew. The peer's
+  // old one holds a copy of the argument that follows no change.
   if (a.arguments.hasReferences() && out.demuxer().referenceRepair().refersToWithdrawn(a, child)) {
     childNboAttrLogAdapterDel(a, child, out);
   }
   Ptr<StreamAdapter> adapter = adapterOf(a, child);
   if (adapter && adapter->role_ != Role::child) {
-    // A reference has kept it as a root while its parent was away.
+    // The child's old id ends first. A reference has kept it as a root while its parent was away.
     out.demuxer().roots().withdraw(*std::exchange(adapter, nullptr));
   }
   if (adapter) {
@@ -176,7 +177,7 @@ Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, M
   return adapter;
 }
 
-/** The parent's flags have replaced the child's, but how that holds its entity has not changed. */
+/** Restores the child's weak flag, which the parent's flags have overwritten. */
 void StreamAdapter::doFixChildFlags(StreamAdapter& child) {
   child.flagIs(weakFlag, child.isWeakReference());
 }
@@ -191,7 +192,7 @@ void StreamAdapter::sendChildAnew(Attribute const& a, Value key) {
   onChange(a, key);
 }
 
-/** The reader has made or found this child, and the peer's id for it is next in the input. */
+/** Gives the child that the reader has made or found the peer's id, which is next in the input. */
 void StreamAdapter::bindChild(Attribute const& a, Value key) {
   Entity* const child = nboAttrLogOut() ? a.child(entity(), key) : nullptr;
   if (!child) return;
