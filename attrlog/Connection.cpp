@@ -103,8 +103,7 @@ void Connection::capacityIs(size_t capacity) {
 /** This may close the connection, and a listener may then release it. So callers touch no member
  * afterwards. */
 void Connection::flush() {
-  // Nothing is flushed inside `receive`: an adapter that applies a record would take it for an
-  // echo.
+  // Nothing is flushed inside `receive`: the applying adapter would take it for an echo.
   if (isClosed() || isReceiving_) return;
   Demuxer& demuxer = out_->demuxer();
   if (!demuxer.hasLostChange()) demuxer.scheduler().flush();

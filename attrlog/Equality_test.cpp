@@ -402,7 +402,7 @@ class Chain {
   void burst() {
     Target target = random_.oneOf(favourites_);
     while (!target.attribute->isCollection()) target = random_.oneOf(targets_);
-    // A copy that is under way has to start again.
+    // After a reconnect the burst meets a copy that is under way.
     if (random_.oneIn(2)) ab_.reconnect();
     ab_.carrySome();
     random_.burst(*random_.anyEntity(*target.type), *target.attribute);

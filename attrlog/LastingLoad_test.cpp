@@ -164,7 +164,10 @@ TEST_F(Busy, AscendingKeysThatKeepPaceWithTheirWalkHoldUpNoOtherAttribute) {
   };
   while (next < 10) comeAndGo();
   status->newIgmpReportInc(1);
-  for (; next < 3000; comeAndGo()) deliver(*a, *b, 1);
+  for (int step = 0; step < 3000; ++step) {
+    deliver(*a, *b, 1);
+    comeAndGo();
+  }
   EXPECT_EQ(copy->newIgmpReport(), 1u);
 }
 

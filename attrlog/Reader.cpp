@@ -55,8 +55,7 @@ class StreamAdapter::Reader {
     if (isResend_) return adapter_.onChange(a, key);
     if (AnyEntry const entry = a.table->collection(*entity_).find(key)) {
       entry.ptr()->moxMarkedForDeletionIs(false);
-      // An entry whose key only compares equal is deleted first, or the mutator would keep that
-      // key.
+      // An entry whose key only compares equal goes first, or the mutator would keep that key.
       if (a.key.hasFields() && !a.key.isIdentical(entry.key(), key)) deleteForNew(a, key);
     }
     if (adapter_.nboAttrLogOut()) a.table->set(*entity_, key, value);

@@ -161,8 +161,7 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   // Writing. See Writer.cpp.
 
-  /** Handles a change of the attribute with this id, or its negation. A collection gives a `key`.
-   */
+  /** Handles a change of the attribute with this id, or its negation. `key` is a collection's. */
   void doNotification(AttributeId id, void const* key);
   /** Writes the state of the attribute, or of one key of it, or notes that it is owed. */
   void onChange(Attribute const& a, Value key);
