@@ -79,6 +79,20 @@ TEST(Allocation, ANewEntryCostsNoMoreThanWithoutAConnection) {
   EXPECT_EQ(allocationsOf([&] { published->intfRestartQueryTimeDel(1); }), 0u);
 }
 
+TEST(Allocation, ACopyThatStallsHalfWayKeepsNoMoreKeysThanTheSurplus) {
+  auto const context = Mox::make<IgmpContextStatus>(nullptr);
+  auto const copy = Mox::make<IgmpContextStatus>(nullptr);
+  for (uint32_t n = 1; n <= 10; ++n) context->groupListIs(IpAddr(n), true);
+  Link const link;
+  link.a->capacityIs(1);
+  link.a->publish(context);
+  link.b->follow(copy);
+  while (copy->groupListMap().count == 0) carry(*link.a, *link.b);
+  size_t const before = allocatedBytes;
+  for (uint32_t n = 100; n < 100'000; ++n) context->groupListNotify(IpAddr(n));
+  EXPECT_LT(allocatedBytes, before + 200'000);
+}
+
 TEST(Allocation, AStalledConnectionCostsAtMost10MBWhileGroupsComeAndGoInEveryVlan) {
   auto const status = statusFactory("status");
   for (uint16_t vlan = 1; vlan <= 4094; ++vlan) status->vlanStatusIs(vlan);

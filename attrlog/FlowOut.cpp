@@ -43,6 +43,12 @@ bool FlowOut::hasDirtyAttributes() const {
          });
 }
 
+bool FlowOut::owes(LoggedAttribute const& a, Value key) const {
+  if (!a.isCollection()) return isDirty(a);
+  KeySet const* const keys = dirtyKeys(a);
+  return !hasSynced(a) || owesCopyAfterWalk(a) || (keys && keys->contains(key));
+}
+
 FlowOut::Pending& FlowOut::pendingIs(LoggedAttribute const& a) {
   Pending* const found = pending(a);
   return found ? *found : pending_.emplace_front(a);

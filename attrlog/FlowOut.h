@@ -64,6 +64,8 @@ class FlowOut : public PtrInterface, public QueueLink {
 
   StreamAdapter& streamAdapter() const { return adapter_; }
   bool hasDirtyAttributes() const;
+  /** Whether a flush will send the attribute, or this key of a collection. */
+  bool owes(LoggedAttribute const& a, Value key) const;
   void allFromIs(AttributeId start);
 
   /** The bit of a single attribute is set while that is owed. That of a collection is the other way

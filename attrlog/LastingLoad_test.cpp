@@ -150,7 +150,54 @@ TEST_P(BusyTree, IsSyncedWithAnIdleOneWithinThreeTimesTheirBytes) {
   EXPECT_THAT(b->synced, SizeIs(2));
 }
 
+TEST_P(BusyTree, IsSyncedAlthoughAStatusRefersToAConfigurationThatIsReplacedAgainAndAgain) {
+  auto const config = igmpProtocolConfigFactory("igmp");
+  auto const status = igmpProtocolStatusFactory("igmp");
+  auto const configCopy = igmpProtocolConfigFactory("igmp");
+  auto const statusCopy = igmpProtocolStatusFactory("igmp");
+  for (uint16_t vlan = 1; vlan <= 100; ++vlan)
+    status->contextStatusIs(config->contextConfigIs(vlan));
+  a->publish(config);
+  a->publish(status);
+  Wire const wholeState = take(*a);
+  b->receive(wholeState);
+  floodIs([&] {
+    status->contextStatusDel(1);
+    config->contextConfigDel(1);
+    status->contextStatusIs(config->contextConfigIs(1));
+  });
+
+  reconnectUnderLoad({{config, configCopy}, {status, statusCopy}});
+  while (b->synced.size() < 2 && carried < 3 * wholeState.size()) step();
+  EXPECT_THAT(b->synced, SizeIs(2));
+  drain();
+  EXPECT_TRUE(stateOf(statusCopy) == stateOf(status));
+  config->contextConfigDelAll();
+  configCopy->contextConfigDelAll();
+}
+
 using Busy = LinkTest;
+
+TEST_F(Busy, ANewRootDoesNotQueueBehindRestlessEntities) {
+  auto const config = configFactory("snooping");
+  replicate(config, configFactory("snooping"));
+  for (uint16_t vlan = 1; vlan <= 1000; ++vlan) config->vlanConfigIs(vlan);
+  stall(*a);
+  for (uint16_t vlan = 1; vlan <= 1000; ++vlan) config->vlanConfig(vlan)->maxGroupsIs(5);
+  a->publish(hwConfigFactory("idle"));
+  deliver(*a, *b, 30);
+  EXPECT_THAT(b->synced, SizeIs(2));
+}
+
+TEST_F(Busy, WalksThatEndInTimeKeepToTheRoom) {
+  auto const status = make<IgmpContextStatus>(nullptr);
+  replicate(status, make<IgmpContextStatus>(nullptr));
+  stall(*a);
+  for (int round = 0; round < 3000; ++round) {
+    for (uint32_t n = 1; n <= 50; ++n) status->groupListNotify(IpAddr(n));
+    ASSERT_THAT(deliver(*a, *b, 1), SizeIs(Le(1))) << round;
+  }
+}
 
 TEST_F(Busy, AscendingKeysThatKeepPaceWithTheirWalkHoldUpNoOtherAttribute) {
   auto const status = make<IgmpContextStatus>(nullptr);

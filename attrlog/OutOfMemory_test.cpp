@@ -51,6 +51,19 @@ TEST_F(ConnectionWithoutMemory, ClosesWhenAChangeCannotBeToldToItsManyListeners)
   traces();
 }
 
+TEST_F(ConnectionWithoutMemory, PublishesAHostsAdapterAtTheSecondTry) {
+  bool hasFailed = true;
+  for (size_t good = 0; hasFailed; ++good) {
+    reconnect();
+    config->robustnessIs(10 + good);
+    auto const adapter = config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr);
+    hasFailed = failsAfter(good, 1, [&] { adapter->doSerializeOrphan(); });
+    replicate(config, replica);
+    EXPECT_EQ(a->demuxer()->adapter(*config), adapter.ptr());
+    EXPECT_EQ(stateOf(replica), stateOf(config)) << good;
+  }
+}
+
 TEST_F(ConnectionWithoutMemory, LosesNoChangeInSilenceWhereverTheWriterFails) {
   Mox::String8 const longName(std::string_view(std::string(70'000, 'x')));
   IntfId const port("Ethernet2");

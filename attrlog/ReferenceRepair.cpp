@@ -53,15 +53,22 @@ void ReferenceRepair::handlePeerWithdrawal(StreamAdapter const& adapter) {
   if (isGivenHere && !adapter.mayBeUnknownAtPeer()) declined_.insert(*entity);
   if (!adapter.isNamedHere()) return;
   // What the peer's host has chosen not to hold is not sent again unless this end's host asks.
-  auto const isDeclined = [&](Entity const* root) { return declined_.contains(root); };
-  bool const mustWait = isGivenHere && (isDeclined(entity) || bringsAlong(*entity, isDeclined));
+  bool const mustWait = isGivenHere && isDeclined(*entity);
   (mustWait ? waiting_ : withdrawnAlive_).insert(*entity);
+}
+
+/** Whether a reference to the entity would bring back what the peer's host has withdrawn. */
+bool ReferenceRepair::isDeclined(Entity const& entity) const {
+  return declined_.contains(&entity) ||
+         bringsAlong(entity, [&](Entity const* root) { return declined_.contains(root); });
 }
 
 void ReferenceRepair::handlePublish(Entity const& root) {
   declined_.erase(&root);
+  auto const isRoot = [&](Entity const* other) { return other == &root; };
   for (Entity const* const entity : waiting_.entities()) {
-    if (!bringsAlong(*entity, [&](Entity const* other) { return other == &root; })) continue;
+    // An entity that has left its declined tree meanwhile goes with any root.
+    if (isDeclined(*entity) && !bringsAlong(*entity, isRoot)) continue;
     withdrawnAlive_.insert(*entity);
     waiting_.erase(entity);
   }

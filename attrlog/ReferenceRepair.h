@@ -62,6 +62,7 @@ class ReferenceRepair {
   void clear();
 
  private:
+  bool isDeclined(Entity const& entity) const;
   void resendReferences(StreamAdapter& referrer, LoggedAttribute const& a);
   Entity const* withdrawnArgumentOf(StreamAdapter const& root) const;
 

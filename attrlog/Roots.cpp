@@ -56,7 +56,13 @@ void Roots::publish(Entity& root) {
     throwRangeException(root.fullName() + " comes from the peer");
   }
   demuxer_.referenceRepair().handlePublish(root);
-  adapter ? adapter->isWeakIs(false) : announce(root, log, false);
+  if (adapter) return adapter->isWeakIs(false);
+  announce(*adapterIs(root, log, false), demuxer_.out().hasRoom());
+}
+
+void Roots::publish(StreamAdapter& adapter) {
+  demuxer_.referenceRepair().handlePublish(*adapter.moxNotifierEntity());
+  announce(adapter, true);
 }
 
 /** For an entity that has no id here. An adapter that the host has made for it is taken over. */
@@ -68,29 +74,24 @@ Ptr<StreamAdapter> Roots::adapterIs(Entity& root, TypeLog const& log, bool isWea
   return adapter;
 }
 
-/** The announcement waits for the flush if there is no room, or if it refers to an entity that is
- * on its way. A weak root is announced without a look at the room: the record that refers to it is
- * being written, and needs its id now. */
-void Roots::announce(Entity& root, TypeLog const& log, bool isWeak) {
-  Ptr<StreamAdapter> const adapter = adapterIs(root, log, isWeak);
+/** Makes the adapter that of a published root, which owes its announcement and its first state. The
+ * announcement waits for the flush unless `isAtOnce`, and if it refers to an entity on its way. */
+void Roots::announce(StreamAdapter& adapter, bool isAtOnce) {
+  Ptr<StreamAdapter> const hold(&adapter);
   try {
-    publishedIs(*adapter);
-    if (isWeak || demuxer_.out().hasRoom()) adapter->flushAnnouncement();
+    adapter.roleIs(Role::published);
+    adapter.moxOnInit();
+    unsynced_.insert(adapter.entityId());
+    adapter.doThis();
+    adapter.flowOut()->owesAnnouncement = true;
+    demuxer_.scheduler().firstStateIs(adapter);
+    if (isAtOnce) adapter.flushAnnouncement();
   } catch (...) {
     // The adapter loses its id. If it is the host's, the next try finds it again.
-    adapter->doRemountSelf(nullptr);
-    adapter->doRemountSelf(&demuxer_.out());
+    adapter.doRemountSelf(nullptr);
+    adapter.doRemountSelf(&demuxer_.out());
     throw;
   }
-}
-
-void Roots::publishedIs(StreamAdapter& adapter) {
-  adapter.roleIs(Role::published);
-  adapter.moxOnInit();
-  unsynced_.insert(adapter.entityId());
-  adapter.doThis();
-  adapter.flowOut()->owesAnnouncement = true;
-  demuxer_.scheduler().firstStateIs(adapter);
 }
 
 void Roots::follow(Entity& replica) {
@@ -130,13 +131,24 @@ EntityId Roots::entityId(Entity& entity) {
     if (!log) throw AttrLogEntityException();
     // A dying ancestor is not published. The entity is about to lose it, and is published then.
     bool const isOnItsWay = demuxer_.adapter(*top) || isFollowed(*top) || top->isBeingDisposed();
-    if (!isOnItsWay) announce(*top, *log, true);
+    // No announcement here waits for room: the record that is being written needs the id now.
+    isOnItsWay ? announceOutOfTurn(entity) : announce(*adapterIs(*top, *log, true), true);
   }
   StreamAdapter* const adapter = demuxer_.adapter(entity);
   if (!adapter || !adapter->isAnnounced()) throw EntityIdUnavailableException();
   adapter->isNamedIs(true);
   adapter->isNamedHereIs(true);
   return adapter->entityId();
+}
+
+/** Announces the entity and its ancestors, as far as their parents owe that. A child that is
+ * replaced again and again might otherwise never have an id when the record that refers to it has
+ * its turn. */
+void Roots::announceOutOfTurn(Entity& entity) {
+  Ptr<Entity> const parent = entity.parent();
+  if (!parent || demuxer_.adapter(entity)) return;
+  announceOutOfTurn(*parent);
+  if (StreamAdapter* const adapter = demuxer_.adapter(*parent)) adapter->announceIfOwed(entity);
 }
 
 void Roots::withdraw(StreamAdapter& adapter) {
@@ -162,7 +174,7 @@ void Roots::announceAgain(StreamAdapter& root) {
   bool const isWeak = root.isWeakReference();
   withdraw(root);
   // A weak root comes back with the references to it.
-  if (!isWeak) announce(*entity, root.log(), false);
+  if (!isWeak) announce(*adapterIs(*entity, root.log(), false), demuxer_.out().hasRoom());
 }
 
 void Roots::sendSyncModes() {

@@ -20,9 +20,8 @@ class Roots {
 
   /** The id for a reference. An entity that will not get one through its parents is published. */
   EntityId entityId(Entity& entity);
-  /** Makes the adapter that of a published root, which owes its announcement and its first state.
-   */
-  void publishedIs(StreamAdapter& adapter);
+  /** Publishes the entity of an adapter that the host has made, and announces it at once. */
+  void publish(StreamAdapter& adapter);
   /** Lets the peer make a published root anew, because a constructor argument cannot change. */
   void announceAgain(StreamAdapter& root);
   /** Tells the peer to forget the entity, and takes its tree off the connection. */
@@ -52,7 +51,8 @@ class Roots {
   TypeLog const& needRoot(Entity const& entity, StreamAdapter::Flag forbidden) const;
   bool isFollowed(Entity const& entity) const;
   Ptr<StreamAdapter> adapterIs(Entity& root, TypeLog const& log, bool isWeak);
-  void announce(Entity& root, TypeLog const& log, bool isWeak);
+  void announce(StreamAdapter& adapter, bool isAtOnce);
+  void announceOutOfTurn(Entity& entity);
   void letGo(StreamAdapter& adapter);
   Entity* replicaFor(Entity const& announced, TypeLog const& log) const;
 

@@ -253,6 +253,17 @@ TEST_P(StatusBack, WaitsForAConfigurationThatIsFollowedAndHoldsUpNothingElse) {
   EXPECT_THAT(b->synced, SizeIs(2));
 }
 
+TEST_P(StatusBack, DoesNotAnnounceAContextThatItsReplicaHasKeptFromAnEarlierConnection) {
+  a->follow(config);
+  b->publish(configCopy);
+  // Only the announcement arrives, and then the replica owes a change of its own.
+  a->receive(split(take(*b)).at(0).bytes);
+  stall(*a);
+  config->contextConfigIs(30);
+  EXPECT_TRUE(config->contextConfig(30)->entityId(a->out()));
+  EXPECT_THROW(config->contextConfig(10)->entityId(a->out()), Mox::EntityIdUnavailableException);
+}
+
 TEST_P(StatusBack, IsNotOverwrittenWhenItsConfigurationIsPublishedAgain) {
   configCopy->contextConfigIs(10);
   configCopy->contextConfigIs(20);
@@ -389,6 +400,10 @@ TEST_F(References, DoNotBringBackAnOrphanThatThePeerHasLetGo) {
   b->withdraw(b->orphans.at(0));
   EXPECT_THAT(deliver(*b, *a), ElementsAre("withdraw 10"));
   EXPECT_THAT(a->output(), IsEmpty());
+
+  WeakPtr<Querier> const querier(collection->querierConfig(10).ptr());
+  collection->querierConfigDel(10);
+  EXPECT_FALSE(querier.ptr());
 }
 
 TEST_F(References, ThatCrossTheFollowersWithdrawalWaitUntilTheirTargetIsPublishedAgain) {
@@ -405,6 +420,26 @@ TEST_F(References, ThatCrossTheFollowersWithdrawalWaitUntilTheirTargetIsPublishe
   replicate(querier, replica);
   EXPECT_EQ(copy->querierConfig(10), replica);
   EXPECT_EQ(querier->moxNotifiees().count, 1u);
+}
+
+TEST_F(References, ThatCrossTheFollowersWithdrawalArriveIfTheirTargetLeavesTheWithdrawnTree) {
+  auto const dir = Igmp::querierConfigDirFactory("queriers");
+  auto const replica = Igmp::querierConfigDirFactory("queriers");
+  for (auto const* name : {"early", "late"}) dir->querierConfigIs(name)->ombuQuerierConfigIs("q");
+  replicate(dir, replica);
+  collection->querierConfigIs(10, dir->querierConfig("early")->ombuQuerierConfig());
+  collection->querierConfigIs(20, dir->querierConfig("late")->ombuQuerierConfig());
+  dir->querierConfigDel("early");
+  b->withdraw(replica);
+  drain();
+  EXPECT_THAT(traces(), HasSubstr("names no entity"));
+  EXPECT_TRUE(copy->querierConfig(10));
+
+  dir->querierConfigDel("late");
+  b->follow(replica);
+  dir->moxNboAttrLogSaIs(0, 1, a->out(), nullptr)->doSerializeOrphan();
+  drain();
+  EXPECT_EQ(stateOf(copy), stateOf(collection));
 }
 
 TEST_F(References, ComeToRestWithAHostThatWithdrawsEveryOrphan) {

@@ -70,6 +70,9 @@ void StreamAdapter::doRemountSelf(Ptr<Out> const& out) {
   Ptr<StreamAdapter> const hold(this);
   Ptr<Out> const old = out_;
   if (out == old) return;
+  if (out && moxNotifierEntity() && find(entity(), log_.table(), out.ptr())) {
+    throwRangeException(entity().fullName() + " has an adapter on that stream");
+  }
   leaveStream();
   role_ = Role::child;
   out_ = out;

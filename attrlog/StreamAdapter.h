@@ -93,7 +93,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** Binds the adapter to an id that the peer has announced. The peer has the entity's state. */
   void doEntityIdIs(EntityId id);
   /** Moves the adapter to another stream, or to none, and takes those of its children off the old
-   *  one. It has no id there, and writes nothing until its entity is announced. */
+   *  one. It has no id there, and writes nothing until its entity is announced. Raises a range
+   *  error if the entity has an adapter there already. */
   void doRemountSelf(Ptr<Out> const& out);
   /** Takes a child's adapter off a stream, unless a reference there has named the child. */
   static Ptr<StreamAdapter> childNboAttrLogAdapterDel(Attribute const& a, Entity const& child,
@@ -168,6 +169,9 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** Gives a child its adapter, if it has none, and announces it. While the peer does not know this
    *  entity, the announcement is left to the whole state that follows this entity's own. */
   Ptr<StreamAdapter> childNboAttrLogAdapterIs(Attribute const& a, Mox_BitSet flags, Entity& child);
+  /** Announces a child now whose announcement waits for a flush. That of a first state goes on
+   *  waiting, because a first state always comes to its end. */
+  void announceIfOwed(Entity& child);
   /** Announces the entity without a parent. The first time that makes it a published root. */
   void doSerializeOrphan();
   /** Announces the children again. */

@@ -63,6 +63,9 @@ TEST_F(Adapter, IsOneForEachStream) {
   EXPECT_TRUE(writer->has(StreamAdapter::holdFlag));
   EXPECT_FALSE(config->moxNboAttrLogSa(b->out()));
   EXPECT_THROW(config->moxNboAttrLogSaIs(0, 1, nullptr, nullptr), Mox::RangeException);
+  Link const other;
+  other.a->publish(config);
+  EXPECT_THROW(writer->doRemountSelf(other.a->out()), Mox::RangeException);
   EXPECT_EQ(config->moxNboAttrLogSaDel(a->out()), writer);
   a->receive(record(6, 260, wire(9u)));
   EXPECT_EQ(a->demuxer()->strayRecords(), 1u);
@@ -192,6 +195,12 @@ TEST_F(Adapter, AnswersARecordFromAnotherInputWithItsOwnState) {
   EXPECT_THAT(answer(*vlan->moxNboAttrLogSa(a->out()), 259, wire(7u)), ElementsAre("8 259"));
   EXPECT_EQ(a->demuxer()->unknownEnums(), 1u);
 
+  {
+    StreamAdapter::FlagAnchor const silent(*writer, StreamAdapter::suppressionFlag, true);
+    EXPECT_THAT(answer(*writer, -266, wire(uint16_t{10})), IsEmpty());
+    EXPECT_TRUE(a->demuxer()->adapter(*vlan));
+  }
+
   // The child's id has ended at the peer that has deleted it.
   replica->vlanConfigDel(10);
   EXPECT_THAT(recordsOf(take(*b)), ElementsAre("6 -266"));
@@ -315,10 +324,11 @@ TEST_F(Adapter, ThatAHostHasMadeWithAnEntryIsPublishedFollowedAndWithdrawn) {
   reconnect();
   config->robustnessIs(3);
   auto const entry = make<Entry>();
-  auto const atA = config->moxNboAttrLogSaIs(0, 1, a->out(), nullptr);
+  auto const atA = config->moxNboAttrLogSaIs(StreamAdapter::weakFlag, 1, a->out(), nullptr);
   auto const atB = replica->moxNboAttrLogSaIs(0, 1, b->out(), entry.ptr());
   replicate(config, replica);
   EXPECT_EQ(a->demuxer()->adapter(*config), atA.ptr());
+  EXPECT_FALSE(atA->isWeakReference());
   EXPECT_THAT(b->synced, ElementsAre(replica));
   EXPECT_EQ(stateOf(replica), stateOf(config));
   EXPECT_THAT(entry->modes, ElementsAre(Mode::synced));

@@ -150,6 +150,11 @@ AnyValue LoggedAttribute::keyOf(Arguments given) const {
   return derivedKey ? derivedKey->access.derive(given) : AnyValue(given[keyPosition]);
 }
 
+AnyValue LoggedAttribute::keyOf(Entity const& child) const {
+  if (kind == singleChild) return {};
+  return derivedKey ? derivedKey->get(child) : arguments.of(child, keyPosition);
+}
+
 TypeLog::TypeLog(TypeTable const& table)
     : table_(table), constructorArguments_(table, table.arguments) {
   for (auto const& attribute : table.attributes) {

@@ -127,6 +127,7 @@ struct LoggedAttribute {
 
   /** The key of the child with these arguments. A single child has none. */
   AnyValue keyOf(Arguments given) const;
+  AnyValue keyOf(Entity const& child) const;
   /** The child under the key, or the single one; null if there is none. It counts an access. */
   Entity* child(Entity const& owner, Value key) const {
     return static_cast<Entity*>(table->get(owner, key).object());

@@ -148,6 +148,13 @@ void StreamAdapter::oweStateOf(StreamAdapter& child) {
   if (flowOut_ && flowOut_->isFirstState) streamDemuxer()->scheduler().firstStateIs(child);
 }
 
+void StreamAdapter::announceIfOwed(Entity& child) {
+  Attribute const* const a = log_.attribute(child.parentAttrId());
+  if (!a || !flowOut_ || flowOut_->isFirstState || !canFlush()) return;
+  if (!flowOut_->owes(*a, a->keyOf(child))) return;
+  oweStateOf(*childNboAttrLogAdapterIs(*a, childFlags(), child));
+}
+
 Ptr<StreamAdapter> StreamAdapter::childNboAttrLogAdapterIs(Attribute const& a, Mox_BitSet flags,
                                                            Entity& child) {
   Out& out = *out_;
@@ -253,7 +260,8 @@ void StreamAdapter::doSerializeOrphan() {
   Out& out = *ValidPtr<Out>(nboAttrLogOut());
   ArgumentLog const& arguments = log_.constructorArguments();
   arguments.resolve(out, entity());
-  if (!isSent_) out.demuxer().roots().publishedIs(*this);
+  // Publishing gives the adapter its id and owes its state, and then calls this again.
+  if (!isSent_) return out.demuxer().roots().publish(*this);
   out.nextHeaderIs({orphanAddress, orphanId});
   out << TransactToken::open;
   out.currentPayloadSectionIs(typeSection);
