@@ -240,7 +240,10 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void takeConnectionFlags();
 
   bool isEcho(Attribute const& a) const;
-  bool isSilent() const;
+  bool isSilent() const {
+    return has(suppressionFlag) || !has(writableNotificationFlag) || !id_ || !nboAttrLogOut() ||
+           !moxNotifierEntity();
+  }
   void needWritable(Attribute const& a);
   [[noreturn]] void doThrowReadOnly(Attribute const& a) const;
   bool prepareImmediateTransmission() const { return has(scheduledFlowOutFlag); }

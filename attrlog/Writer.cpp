@@ -35,11 +35,6 @@ bool StreamAdapter::isEcho(Attribute const& a) const {
   return has(syncModePropagationFlag) || (!has(activeFlag) && handlingFlowInFor(a.id));
 }
 
-bool StreamAdapter::isSilent() const {
-  return has(suppressionFlag) || !has(writableNotificationFlag) || !id_ || !nboAttrLogOut() ||
-         !moxNotifierEntity();
-}
-
 void StreamAdapter::needWritable(Attribute const& a) {
   if (has(readOnlyFlag) && !convertedToWritable(false)) doThrowReadOnly(a);
 }
