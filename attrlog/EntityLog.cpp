@@ -53,8 +53,7 @@ EntityId Entity::entityId(Ptr<Out const> const& out) {
 Ptr<Entity> MoxType::newEntity(Ptr<In> const& in, PtrInterface::NotifieeConst::Mox_BitSet, unsigned,
                                PtrInterface*) const {
   TypeLog const& log = TypeLog::need(*this);
-  ValidPtr<In> const input(in);
-  ReadArguments const arguments = log.constructorArguments().read(*input, input->demuxer());
+  ReadArguments const arguments = log.constructorArguments().read(*ValidPtr<In>(in), nullptr);
   return static_cast<Entity*>(log.table().construct(arguments).object());
 }
 

@@ -11,11 +11,7 @@
 
 #include "attrlog/TypeLog.h"
 
-namespace Mox {
-
-using StreamAdapter = Entity::MoxNboAttrLogSa;
-
-namespace NboAttrLog {
+namespace Mox::NboAttrLog {
 
 /** A place in a ring of flow-outs. On its own it is an empty ring, and so serves as a queue. */
 class QueueLink {
@@ -150,5 +146,4 @@ class FlowOut : public PtrInterface, public QueueLink {
   mutable std::forward_list<Pending> pending_;
 };
 
-}  // namespace NboAttrLog
-}  // namespace Mox
+}  // namespace Mox::NboAttrLog

@@ -32,7 +32,7 @@ class StreamAdapter::Reader {
   }
 
  private:
-  AnyValue next(Item const& item) { return item.read(in_, adapter_.streamDemuxer()); }
+  AnyValue next(Item const& item) { return item.read(in_, &adapter_); }
 
   void readScalar(Attribute const& a) {
     AnyValue const value = next(a.value);
@@ -71,7 +71,7 @@ class StreamAdapter::Reader {
   // Children.
 
   void readChild(Attribute const& a) {
-    ReadArguments const arguments = a.arguments.read(in_, adapter_.streamDemuxer());
+    ReadArguments const arguments = a.arguments.read(in_, &adapter_);
     if (a.arguments.hasReferences()) channelModeIs(MsgChannel::Mode::applied);
     AnyValue const key = a.keyOf(arguments);
     skipToOffset();

@@ -75,10 +75,11 @@ void Item::writeReference(Out& out, Value value) {
   out << (entity ? entity->entityId(&out).value : uint64_t{0});
 }
 
-AnyValue Item::readChecked(In& in, Demuxer* demuxer) const {
+AnyValue Item::readChecked(In& in, StreamAdapter const* reader) const {
   if (isReference()) return AnyValue::of<ObjectPtr>(in.nextEntity(*type_));
   uint32_t const number = ByteIn(in.unread()).nextU32();
   bool const isKnown = std::ranges::count(table_->constants, number, &EnumConstant::value) != 0;
+  Demuxer* const demuxer = reader ? reader->streamDemuxer() : in.demuxer();
   if (!isKnown && demuxer) demuxer->unknownEnumsInc(1);
   return ops_->fromBytes(in);
 }
@@ -91,10 +92,10 @@ bool Item::isIdentical(Value a, Value b) const {
 
 // Arguments.
 
-ReadArguments::ReadArguments(In& in, Demuxer* demuxer, std::span<Item const> items)
-    : first_(items.empty() ? AnyValue() : items[0].read(in, demuxer)) {
+ReadArguments::ReadArguments(In& in, StreamAdapter const* reader, std::span<Item const> items)
+    : first_(items.empty() ? AnyValue() : items[0].read(in, reader)) {
   if (items.size() <= 1) return;
-  for (Item const& item : items.subspan(1)) more_.push_back(item.read(in, demuxer));
+  for (Item const& item : items.subspan(1)) more_.push_back(item.read(in, reader));
   views_.push_back(first_);
   views_.insert(views_.end(), more_.begin(), more_.end());
 }

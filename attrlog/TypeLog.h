@@ -7,6 +7,10 @@
 #include "attrlog/Out.h"
 #include "framework/types/TypeTable.h"
 
+namespace Mox {
+using StreamAdapter = Entity::MoxNboAttrLogSa;
+}
+
 namespace Mox::NboAttrLog {
 
 class TypeLog;
@@ -28,9 +32,10 @@ class Item {
   /** Gives a referenced entity its id, which may write records and so comes before one is opened.
    */
   void resolve(Out& out, Value value) const;
-  /** A number outside its enumeration is kept, and counted by the demuxer if there is one. */
-  AnyValue read(In& in, Demuxer* demuxer) const {
-    return isPlain_ ? ops_->fromBytes(in) : readChecked(in, demuxer);
+  /** A number outside its enumeration is kept, and counted by the demuxer of the adapter that reads
+   * it, or without an adapter by that of the input. */
+  AnyValue read(In& in, StreamAdapter const* reader) const {
+    return isPlain_ ? ops_->fromBytes(in) : readChecked(in, reader);
   }
   /** Whether two equal values also agree in the fields that their comparison leaves out. */
   bool isIdentical(Value a, Value b) const;
@@ -38,7 +43,7 @@ class Item {
 
  private:
   static void writeReference(Out& out, Value value);
-  AnyValue readChecked(In& in, Demuxer* demuxer) const;
+  AnyValue readChecked(In& in, StreamAdapter const* reader) const;
 
   MoxType const* type_ = nullptr;
   ValueOps const* ops_ = nullptr;
@@ -56,7 +61,7 @@ class ReadArguments {
 
  private:
   friend class ArgumentLog;
-  ReadArguments(In& in, Demuxer* demuxer, std::span<Item const> items);
+  ReadArguments(In& in, StreamAdapter const* reader, std::span<Item const> items);
 
   AnyValue const first_;
   std::vector<AnyValue> more_;
@@ -80,7 +85,9 @@ class ArgumentLog {
 
   void resolve(Out& out, Entity const& entity) const;
   void write(Out& out, Entity const& entity) const;
-  ReadArguments read(In& in, Demuxer* demuxer) const { return ReadArguments(in, demuxer, items_); }
+  ReadArguments read(In& in, StreamAdapter const* reader) const {
+    return ReadArguments(in, reader, items_);
+  }
 
  private:
   std::vector<Item> items_;

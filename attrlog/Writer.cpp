@@ -6,7 +6,8 @@ namespace Mox {
 
 using namespace NboAttrLog;
 
-void StreamAdapter::doNotification(AttributeId id, void const* key) {
+/** Every change comes through here, so the whole way to its record is inlined. */
+[[gnu::flatten]] void StreamAdapter::doNotification(AttributeId id, void const* key) {
   auto const signedId = static_cast<SignedId>(id);
   Attribute const* const a = log_.attribute(magnitudeOf(signedId));
   if (!a) return;
