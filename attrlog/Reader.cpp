@@ -43,8 +43,8 @@ class StreamAdapter::Reader {
   void readDelete(Attribute const& a) {
     if (!a.isCollection() && !a.hasChildren()) doBaseMoxNboAttrLogSaMsg(-a.id);
     AnyValue const key = a.isCollection() ? next(a.key) : AnyValue();
-    if (isResend_)
-      return a.hasChildren() ? adapter_.sendChildAnew(a, key) : adapter_.onChange(a, key);
+    if (isResend_ && a.hasChildren()) return adapter_.sendChildAnew(a, key);
+    if (isResend_) return adapter_.onChange(a, key);
     a.table->del(*entity_, key);
   }
 

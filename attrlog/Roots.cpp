@@ -40,8 +40,9 @@ void throwReadOnlyPeer(String8 const& fullName, Name const& peerName) {
 TypeLog const& Roots::needRoot(Entity const& entity, StreamAdapter::Flag forbidden) const {
   TypeLog const& log = TypeLog::need(*entity.fwkType());
   if (entity.parent()) throwRangeException(entity.fullName() + " has a parent");
-  if (demuxer_.readOnlyFlags() & forbidden)
+  if (demuxer_.readOnlyFlags() & forbidden) {
     throwRangeException("the connection's writers do not allow that");
+  }
   return log;
 }
 

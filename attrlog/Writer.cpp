@@ -135,8 +135,9 @@ void StreamAdapter::writeChild(Attribute const& a, Entity& child) {
   }
   if (adapter->isSent_) return;
   oweStateOf(*adapter);
-  if (isFlush && continueFlowOut() && adapter->flowOut_)
+  if (isFlush && continueFlowOut() && adapter->flowOut_) {
     streamDemuxer()->scheduler().flushOne(*adapter);
+  }
 }
 
 void StreamAdapter::oweStateOf(StreamAdapter& child) {
@@ -190,8 +191,8 @@ void StreamAdapter::doFixChildFlags(StreamAdapter& child) {
 void StreamAdapter::sendChildAnew(Attribute const& a, Value key) {
   if (isEcho(a) || isSilent()) return;
   needWritable(a);
-  if (Entity const* const child = a.child(entity(), key))
-    childNboAttrLogAdapterDel(a, *child, *out_);
+  Entity const* const child = a.child(entity(), key);
+  if (child) childNboAttrLogAdapterDel(a, *child, *out_);
   onChange(a, key);
 }
 
