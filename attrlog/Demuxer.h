@@ -54,7 +54,7 @@ class Demuxer : public PtrInterface {
 
   /** Only while the connection is open. */
   Out& out() const { return *out_; }
-  /** Those of the two read-only flags that every adapter of this connection has. */
+  /** The read-only flags that follow from the connection's `Writers`. Every adapter has them. */
   uint32_t readOnlyFlags() const { return readOnlyFlags_; }
   Roots& roots() { return roots_; }
   ReferenceRepair& referenceRepair() { return referenceRepair_; }

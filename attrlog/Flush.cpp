@@ -116,7 +116,7 @@ bool StreamAdapter::moxHandleSerializeColl(Attribute const& a, FlowOut& flow) {
     flow.fullCopyIs(a);
     return true;
   }
-  // What has changed since is no part of a first state, and must not hold back the sync mode.
+  // A first state leaves the dirty keys to its next turn, or they would hold back the sync mode.
   return (isCopy && flow.isFirstState) || sendDirtyKeys(a, flow);
 }
 

@@ -24,7 +24,8 @@ Entity const* findArgument(ArgumentLog const& arguments, Entity const& entity, a
   return nullptr;
 }
 
-/** Whether a reference to the entity brings a root onto the connection that `matches`. */
+/** Whether `matches` is true of a root that a reference to the entity brings onto the connection.
+ */
 bool bringsAlong(Entity const& entity, auto const& matches) {
   Ptr<Entity const> const top = Roots::topOf(entity);
   if (matches(top.ptr())) return true;
@@ -38,7 +39,7 @@ bool bringsAlong(Entity const& entity, auto const& matches) {
 
 void ReferenceRepair::handleOwnWithdrawal(StreamAdapter const& adapter) {
   if (adapter.role() != Role::published) {
-    hasDeclined_ = true;
+    hasWithdrawnPeersRoot_ = true;
   } else if (adapter.isNamedHere() && adapter.moxNotifierEntity()) {
     withdrawnAlive_.insert(*adapter.moxNotifierEntity());
   }
@@ -67,7 +68,7 @@ void ReferenceRepair::handlePublish(Entity const& root) {
   declined_.erase(&root);
   auto const isRoot = [&](Entity const* other) { return other == &root; };
   for (Entity const* const entity : waiting_.entities()) {
-    // An entity that has left its declined tree meanwhile goes with any root.
+    // The wait also ends for an entity that is no longer in a declined tree.
     if (isDeclined(*entity) && !bringsAlong(*entity, isRoot)) continue;
     withdrawnAlive_.insert(*entity);
     waiting_.erase(entity);
@@ -133,7 +134,7 @@ bool ReferenceRepair::refersToWithdrawn(LoggedAttribute const& a,
 
 void ReferenceRepair::handleUnknownReference(EntityId id) {
   // An id that cannot have crossed its end is damage, and gets no answer.
-  bool const mayHaveCrossed = id.isGivenHere() ? demuxer_.hasGiven(id) : hasDeclined_;
+  bool const mayHaveCrossed = id.isGivenHere() ? demuxer_.hasGiven(id) : hasWithdrawnPeersRoot_;
   if (!mayHaveCrossed) return;
   unknown_.insert(id);
   ++unknownReferences_;

@@ -49,8 +49,7 @@ class ReferenceRepair {
 
   /** A record has named an id that is not in use, and is being refused. */
   void handleUnknownReference(EntityId id);
-  /** Makes the entity that the peer announces as a root under the id, from the arguments in `in`.
-   */
+  /** Makes the root that the peer announces under the id, from the arguments in `in`. */
   Ptr<Entity> readAnnouncedEntity(In& in, MoxType const& type, EntityId id);
   /** Sends the answers to unknown references, as far as there is room. */
   void sendOwedWithdrawals();
@@ -76,8 +75,8 @@ class ReferenceRepair {
   /** The references to these would bring such a root back, so they wait until it is published. */
   WeakEntitySet waiting_;
 
-  /** This end has withdrawn an entity of the peer, whose references may have crossed that. */
-  bool hasDeclined_ = false;
+  /** Only from then on can a sound reference name an id of the peer that has ended here. */
+  bool hasWithdrawnPeersRoot_ = false;
   /** Ids that have ended here, and that the peer has still used in a reference. */
   std::set<EntityId> unknown_;
   uint64_t unknownReferences_ = 0;

@@ -44,7 +44,7 @@ class Roots {
 
   /** The root that a reference to the entity publishes: its topmost ancestor that is replicated. */
   static Ptr<Entity> topOf(Entity const& entity);
-  /** Lets an orphan die, which such children would keep alive for ever. */
+  /** Deletes the children that count their owner. An orphan that has one would never die. */
   static void deleteChildrenThatCountOwner(Entity& entity, TypeLog const& log);
 
  private:

@@ -144,9 +144,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
 
   bool has(Flag flag) const { return mox_bitSet().has(flag); }
   void flagIs(Flag flag, bool on) { mox_bitIs(flag, on); }
-  /** The flags that a child's adapter takes over from its parent's: all but those that tell what is
-   *  happening to the parent at the moment, and three bits that are reserved and have no use yet.
-   */
+  /** The flags that a child's adapter takes over from its parent's. It leaves out those that tell
+   *  what is happening to the parent at the moment, and three bits that have no use yet. */
   static constexpr Mox_BitSet inheritedFlagsMask() {
     constexpr uint32_t reservedBits = 0x400 | 0x800 | 0x1000;
     return ~(activeFlag | transactionMark | syncModePropagationFlag | reservedBits);
@@ -169,8 +168,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** Gives a child its adapter, if it has none, and announces it. While the peer does not know this
    *  entity, the announcement is left to the whole state that follows this entity's own. */
   Ptr<StreamAdapter> childNboAttrLogAdapterIs(Attribute const& a, Mox_BitSet flags, Entity& child);
-  /** Announces a child now whose announcement waits for a flush. That of a first state goes on
-   *  waiting, because a first state always comes to its end. */
+  /** Announces the child at once if the flow-out owes that. It does nothing during a first state,
+   *  which reaches every child by itself. */
   void announceIfOwed(Entity& child);
   /** Announces the entity without a parent. The first time that makes it a published root. */
   void doSerializeOrphan();
@@ -178,8 +177,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   void moxInstantiateSerialize();
   /** Owes the whole state, unless the peer has it, is getting it, or knows no id for it. */
   void doThis();
-  /** Does that for a child that was just announced. If this adapter is sending a first state, the
-   *  child's is one too. */
+  /** Lets a child that was just announced owe its whole state. That is a first state if this
+   *  adapter is sending one. */
   void oweStateOf(StreamAdapter& child);
   /** Notes that the state of the attribute, or of one key of it, is owed. */
   FlowOut& defer(Attribute const& a, Value key);
@@ -195,8 +194,8 @@ class Entity::MoxNboAttrLogSa : public PtrInterface::NotifieeConst {
   /** False while a flush could write nothing. */
   bool canFlush() const;
   static constexpr AttributeId noAttribute = 0;
-  /** Sends what is owed, from this attribute on, and returns the one at which to go on. That is
-   *  `noAttribute` after the last one. So it is if nothing can be flushed: ask `canFlush` first. */
+  /** Sends what is owed, from this attribute on, and returns the one at which to go on. It returns
+   *  `noAttribute` both when it has finished and when it cannot flush; `canFlush` tells which. */
   AttributeId handleAttrFlowOut(AttributeId fromId);
   /** Writes the announcement that the flow-out owes. False if it has to wait for an entity id. */
   bool flushAnnouncement();

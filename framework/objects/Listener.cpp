@@ -185,9 +185,8 @@ class SnapshotIterator {
  private:
   static constexpr uint32_t room = 8;
 
-  /** Without memory nobody hears of the change, although it is stored. The mutator's caller gets
-   * the error, and so do the stream adapters: their peers would otherwise stay different for ever.
-   */
+  /** If this allocation fails, no listener hears of a change that is stored already. So the stream
+   *  adapters get the error too, and their connections close instead of staying different. */
   static Entry* entriesFor(ListRaw const& list, AttributeId id) {
     try {
       return new Entry[list.count];
